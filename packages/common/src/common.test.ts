@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import {
+  appendLine,
+  cutPoints,
+  cutUnits,
+  eachLineBackwards,
+  isInside,
+  pathMatcher,
+  readJson,
+  readLines,
+  replaceJson,
+  requestedRange,
+  resolveInside,
+  runChild,
+  splitLines,
+  withFileLock,
+} from '#common';
+import { tempDir } from '../../../tests/support.ts';
+
+test('a line torn by a crash costs itself and no other', (t) => {
+  const file = path.join(tempDir(t), 'log.jsonl');
+  appendLine(file, { n: 1 });
+  fs.appendFileSync(file, '{"n":2,"te');
+  appendLine(file, { n: 3, text: '中\u2028文' });
+  assert.deepEqual(readLines(file), [{ n: 1 }, { n: 3, text: '中\u2028文' }]);
+  assert.deepEqual([...eachLineBackwards(file)], readLines(file).reverse());
+});
+
+test('records are read backwards across the borders of the pieces read', (t) => {
+  const file = path.join(tempDir(t), 'log.jsonl');
+  const records = Array.from({ length: 5000 }, (_, n) => ({ n, text: '字'.repeat(n % 40) }));
+  fs.writeFileSync(file, records.map((record) => JSON.stringify(record)).join('\n'));
+  assert.deepEqual([...eachLineBackwards(file)], records.reverse());
+});
+
+test('a damaged document is kept before it is replaced', (t) => {
+  const folder = tempDir(t);
+  const file = path.join(folder, 'config.json');
+  fs.writeFileSync(file, '{"key": "half');
+  assert.deepEqual(readJson(file, {}), {});
+  replaceJson(file, { key: 'new' }, { private: true });
+  assert.deepEqual(readJson(file, {}), { key: 'new' });
+  assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+  const kept = fs.readdirSync(folder).find((name) => name.startsWith('config.json.damaged-'));
+  assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"key": "half');
+});
+
+test('a path stays in its folder by its parts and behind its links', (t) => {
+  const folder = tempDir(t);
+  fs.mkdirSync(path.join(folder, 'work'));
+  fs.symlinkSync('/etc', path.join(folder, 'work', 'out'));
+  const work = path.join(folder, 'work');
+  const cases: [string, boolean][] = [
+    ['a.txt', true],
+    ['..a/b', true],
+    ['.', true],
+    ['../workshop/a', false],
+    ['/etc/passwd', false],
+    ['out/passwd', false],
+    ['new/deep/file', true],
+  ];
+  for (const [name, inside] of cases) assert.equal(resolveInside(work, name) !== null, inside, name);
+  assert.equal(isInside(work, `${work}shop`), false);
+});
+
+test('text is never cut through a character', () => {
+  assert.equal(cutPoints('𠮷野家', 2, '…'), '𠮷野…');
+  assert.equal(cutUnits('a𠮷b', 2), 'a');
+  assert.equal(cutUnits('a𠮷b', 3), 'a𠮷');
+});
+
+test('a child with its own children ends at its time limit', async () => {
+  const result = await runChild('sh', ['-c', 'echo begun; sleep 60 | cat'], { timeoutMs: 300 });
+  assert.deepEqual(
+    { timedOut: result.timedOut, ok: result.ok, stdout: result.stdout },
+    { timedOut: true, ok: false, stdout: 'begun\n' },
+  );
+  assert.match((await runChild('no-such-program', [])).error, /ENOENT/);
+});
+
+test('lines end at line feeds alone, wherever the stream was cut', () => {
+  const lines: string[] = [];
+  const split = splitLines((line) => lines.push(line));
+  for (const byte of Buffer.from('一\u2028二\n\n三')) split.write(Buffer.from([byte]));
+  split.end();
+  assert.deepEqual(lines, ['一\u2028二', '', '三']);
+});
+
+test('processes change a shared file one after another', async (t) => {
+  const file = path.join(tempDir(t), 'count');
+  fs.writeFileSync(file, '0');
+  const add = `const { withFileLock } = await import('#common'); const fs = await import('node:fs');
+    for (let i = 0; i < 50; i++) withFileLock(process.argv[1], () => fs.writeFileSync(process.argv[1], String(Number(fs.readFileSync(process.argv[1], 'utf8')) + 1)));`;
+  const runs = [1, 2, 3].map(() => runChild(process.execPath, ['--input-type=module', '-e', add, file]));
+  for (const run of await Promise.all(runs)) assert.equal(run.code, 0, run.stderr);
+  withFileLock(file, () => assert.equal(fs.readFileSync(file, 'utf8'), '150'));
+});
+
+test('route patterns match whole segments', () => {
+  const match = pathMatcher('/cap/:id/invoke');
+  assert.deepEqual(match('/cap/pump%20status/invoke'), { id: 'pump status' });
+  for (const path of ['/cap//invoke', '/cap/a/b/invoke', '/cap/a/invoke/', '/cap/%/invoke'])
+    assert.equal(match(path), null);
+});
+
+test('byte ranges', () => {
+  const cases: [string | undefined, ReturnType<typeof requestedRange>][] = [
+    [undefined, null],
+    ['bytes=0-3', { start: 0, end: 3 }],
+    ['bytes=4-', { start: 4, end: 9 }],
+    ['bytes=-3', { start: 7, end: 9 }],
+    ['bytes=5-99', { start: 5, end: 9 }],
+    ['bytes=10-', 'unsatisfiable'],
+    ['items=1-2', null],
+  ];
+  for (const [header, expected] of cases) assert.deepEqual(requestedRange(header, 10), expected, header);
+});

@@ -1,0 +1,95 @@
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+
+/** `private`: only the owner may read the file. Use it for whatever holds a key, a token or a password. */
+export interface WriteOptions {
+  private?: boolean;
+}
+
+/** Replaces a file whole or not at all, creating its folder. A private file stays private. */
+export function replaceFile(file: string, data: string | Uint8Array, options: WriteOptions = {}): void {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+  try {
+    const handle = fs.openSync(temporary, 'w', options.private ? 0o600 : 0o644);
+    try {
+      fs.writeFileSync(handle, data);
+      fs.fsyncSync(handle);
+    } finally {
+      fs.closeSync(handle);
+    }
+    fs.renameSync(temporary, file);
+  } catch (error) {
+    fs.rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+type Guard<T> = (value: unknown) => value is T;
+type Check<T> = Guard<T> | ((value: unknown) => boolean);
+
+/**
+ * Reads a JSON document. A missing, unreadable or damaged one, or one that `check` refuses, gives the fallback.
+ * Reading changes nothing; `replaceJson` sets a damaged document aside before it writes.
+ */
+export function readJson<T>(file: string, fallback: T, check?: Check<T>): T {
+  const found = parseFile(file);
+  if (found === undefined || (check && !check(found))) return fallback;
+  return found as T;
+}
+
+/**
+ * Replaces a JSON document. What stands there and is damaged (or refused by `check`) is kept beside it as
+ * `<file>.damaged-<ms>`, so that a reader's fallback never erases what a person could still repair.
+ */
+export function replaceJson(
+  file: string,
+  value: unknown,
+  options: WriteOptions & { check?: (value: unknown) => boolean; indent?: number } = {},
+): void {
+  setAsideDamaged(file, options.check);
+  replaceFile(file, `${JSON.stringify(value, null, options.indent ?? 2)}\n`, options);
+}
+
+/** Moves a damaged JSON document out of the way and gives its new name; null when there was nothing to move. */
+export function setAsideDamaged(file: string, check?: (value: unknown) => boolean): string | null {
+  if (!fs.existsSync(file)) return null;
+  const found = parseFile(file);
+  if (found !== undefined && (!check || check(found))) return null;
+  return setAside(file);
+}
+
+export function setAside(file: string): string {
+  let kept = `${file}.damaged-${Date.now()}`;
+  for (let n = 1; fs.existsSync(kept); n++) kept = `${file}.damaged-${Date.now()}-${n}`;
+  fs.renameSync(file, kept);
+  return kept;
+}
+
+function parseFile(file: string): unknown {
+  try {
+    return JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Changes whenever the file does, also when another process replaced it within one clock tick. */
+export function fileVersion(file: string): string {
+  const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false });
+  return stat ? `${stat.ino}:${stat.size}:${stat.mtimeNs}` : 'none';
+}
+
+/** A reader that parses a file again only when it has changed. */
+export function cachedFile<T>(read: (file: string) => T): (file: string) => T {
+  const seen = new Map<string, { version: string; value: T }>();
+  return (file) => {
+    const version = fileVersion(file);
+    const known = seen.get(file);
+    if (known?.version === version) return known.value;
+    const value = read(file);
+    seen.set(file, { version, value });
+    return value;
+  };
+}

@@ -1,0 +1,128 @@
+import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import https from 'node:https';
+import { pipeline } from 'node:stream/promises';
+
+export interface FetchOptions {
+  method?: string;
+  headers?: Record<string, string>;
+  /** A record is sent as JSON; text and bytes go as they are. */
+  body?: unknown;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  redirect?: 'follow' | 'manual' | 'error';
+}
+
+export interface FetchResult {
+  /** A reply came and its status is a success. */
+  ok: boolean;
+  /** 0 when no reply came. */
+  status: number;
+  /** The parsed JSON body; undefined when it is none. */
+  // biome-ignore lint/suspicious/noExplicitAny: a reply is anything until its caller has checked it
+  json: any;
+  text: string;
+  headers: Headers;
+  /** Why no reply came: 'timeout', 'aborted', or the transport's own code such as 'ECONNREFUSED'. Empty otherwise. */
+  error: string;
+}
+
+/** Asks another service and never throws. The time limit covers the whole reply, body included. */
+export async function fetchJson(url: string | URL, options: FetchOptions = {}): Promise<FetchResult> {
+  const { body, timeoutMs = 10_000 } = options;
+  const headers = new Headers(options.headers);
+  const plain = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
+  if (!plain && !headers.has('content-type')) headers.set('content-type', 'application/json');
+  const limit = AbortSignal.timeout(timeoutMs);
+  try {
+    const reply = await fetch(url, {
+      method: options.method ?? (body === undefined ? 'GET' : 'POST'),
+      headers,
+      body: plain ? (body as string | Uint8Array<ArrayBuffer> | undefined) : JSON.stringify(body),
+      redirect: options.redirect ?? 'follow',
+      signal: options.signal ? AbortSignal.any([limit, options.signal]) : limit,
+    });
+    const text = await reply.text();
+    return { ok: reply.ok, status: reply.status, json: parse(text), text, headers: reply.headers, error: '' };
+  } catch (error) {
+    const reason = limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(error);
+    return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error: reason };
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The first text code along a fault's chain of causes, else its message. */
+export function transportCode(error: unknown): string {
+  for (let fault = error as { code?: unknown; cause?: unknown } | undefined; fault; fault = fault.cause as never) {
+    if (typeof fault.code === 'string') return fault.code;
+  }
+  return error instanceof Error ? error.message : String(error);
+}
+
+const HOP_BY_HOP = new Set([
+  'connection',
+  'keep-alive',
+  'proxy-connection',
+  'transfer-encoding',
+  'te',
+  'trailer',
+  'upgrade',
+]);
+
+export interface ProxyOptions {
+  /** Added to the request, in place of the caller's own of the same name; null removes one. */
+  headers?: Record<string, string | null>;
+  /** What the reply gets on top of the upstream's headers. */
+  replyHeaders?: OutgoingHttpHeaders;
+  /** A body that was already read. */
+  body?: Buffer;
+  /** Longest silence of the upstream. */
+  timeoutMs?: number;
+}
+
+/**
+ * Hands a request on and streams the answer back. Gives the transport's code when the upstream could not be reached
+ * and nothing was written yet, so that the caller answers in its own envelope; empty text when a reply was sent.
+ */
+export function proxyRequest(
+  req: IncomingMessage,
+  res: ServerResponse,
+  target: URL,
+  options: ProxyOptions = {},
+): Promise<string> {
+  const headers: OutgoingHttpHeaders = { ...req.headers, host: target.host };
+  for (const name of HOP_BY_HOP) delete headers[name];
+  for (const [name, value] of Object.entries(options.headers ?? {})) {
+    if (value === null) delete headers[name.toLowerCase()];
+    else headers[name.toLowerCase()] = value;
+  }
+  if (options.body) headers['content-length'] = options.body.length;
+  return new Promise((resolve) => {
+    const upstream = (target.protocol === 'https:' ? https : http).request(target, { method: req.method, headers });
+    upstream.setTimeout(options.timeoutMs ?? 60_000, () =>
+      upstream.destroy(Object.assign(new Error('timeout'), { code: 'timeout' })),
+    );
+    upstream.on('response', (reply) => {
+      const answer = { ...reply.headers, ...options.replyHeaders };
+      for (const name of HOP_BY_HOP) delete answer[name];
+      res.writeHead(reply.statusCode ?? 502, answer);
+      pipeline(reply, res).then(
+        () => resolve(''),
+        () => resolve(''),
+      );
+    });
+    upstream.on('error', (error) => {
+      if (res.headersSent) res.destroy();
+      resolve(res.headersSent ? '' : transportCode(error));
+    });
+    res.on('close', () => upstream.destroy());
+    if (options.body) upstream.end(options.body);
+    else req.pipe(upstream);
+  });
+}

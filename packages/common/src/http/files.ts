@@ -1,0 +1,84 @@
+import fs from 'node:fs';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.md': 'text/markdown; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.csv': 'text/csv; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.pdf': 'application/pdf',
+  '.zip': 'application/zip',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+  '.mp4': 'video/mp4',
+};
+
+export function contentType(file: string, fallback = 'application/octet-stream'): string {
+  return TYPES[path.extname(file).toLowerCase()] ?? fallback;
+}
+
+/** The byte range that a request asks for: null when it asks for none, 'unsatisfiable' when the file has no such bytes. */
+export function requestedRange(
+  header: string | undefined,
+  size: number,
+): { start: number; end: number } | null | 'unsatisfiable' {
+  const match = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '');
+  if (!match || (!match[1] && !match[2])) return null;
+  const start = match[1] ? Number(match[1]) : Math.max(0, size - Number(match[2]));
+  const end = match[1] && match[2] ? Math.min(Number(match[2]), size - 1) : size - 1;
+  return start >= size || start > end ? 'unsatisfiable' : { start, end };
+}
+
+/** Sends a regular file with ranges, HEAD and "not modified". False when there is no such file; nothing is written then. */
+export async function sendFile(
+  req: IncomingMessage,
+  res: ServerResponse,
+  file: string,
+  headers: OutgoingHttpHeaders = {},
+): Promise<boolean> {
+  const handle = await fs.promises.open(file, 'r').catch(() => null);
+  if (!handle) return false;
+  try {
+    const stat = await handle.stat();
+    if (!stat.isFile()) return false;
+    const etag = `"${stat.size.toString(36)}-${Math.round(stat.mtimeMs).toString(36)}"`;
+    const common = { 'content-type': contentType(file), 'accept-ranges': 'bytes', etag, ...headers };
+    if (req.headers['if-none-match'] === etag) {
+      res.writeHead(304, common).end();
+      return true;
+    }
+    const range = requestedRange(req.headers.range, stat.size);
+    if (range === 'unsatisfiable') {
+      res.writeHead(416, { ...common, 'content-range': `bytes */${stat.size}` }).end();
+      return true;
+    }
+    const { start, end } = range ?? { start: 0, end: stat.size - 1 };
+    res.writeHead(range ? 206 : 200, {
+      ...common,
+      'content-length': Math.max(0, end - start + 1),
+      ...(range ? { 'content-range': `bytes ${start}-${end}/${stat.size}` } : {}),
+    });
+    if (req.method === 'HEAD' || end < start) {
+      res.end();
+      return true;
+    }
+    await pipeline(handle.createReadStream({ start, end, autoClose: false }), res).catch(() => {}); // the reader left
+    return true;
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,28 @@
+import fs from 'node:fs';
+import path from 'node:path';
+
+/** Whether a path lies in a folder (the folder itself counts), judged by path parts, never by a text prefix. */
+export function isInside(folder: string, target: string): boolean {
+  const relative = path.relative(path.resolve(folder), path.resolve(target));
+  return relative === '' || (relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative));
+}
+
+/**
+ * The absolute path of a name inside a folder, or null when the name leads out of it, also through a link.
+ * The target need not exist: then the nearest folder above it that does is what must lie inside.
+ */
+export function resolveInside(folder: string, name: string): string | null {
+  if (name.includes('\0')) return null;
+  const target = path.resolve(folder, name);
+  if (!isInside(folder, target)) return null;
+  return isInside(realPath(folder), realPath(target)) ? target : null;
+}
+
+function realPath(target: string): string {
+  try {
+    return fs.realpathSync(target);
+  } catch {
+    const above = path.dirname(target);
+    return above === target ? target : path.join(realPath(above), path.basename(target));
+  }
+}

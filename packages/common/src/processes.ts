@@ -1,0 +1,115 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { StringDecoder } from 'node:string_decoder';
+
+export interface ChildOptions {
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
+  input?: string;
+  timeoutMs?: number;
+  /** Bytes kept of each output stream; what comes after is dropped. */
+  maxOutput?: number;
+  signal?: AbortSignal;
+}
+
+export interface ChildResult {
+  ok: boolean;
+  code: number | null;
+  stdout: string;
+  stderr: string;
+  timedOut: boolean;
+  /** Why the child could not be started; empty when it ran. */
+  error: string;
+}
+
+/** Runs a program without a shell and waits for its end. Never throws: what went wrong stands in the result. */
+export function runChild(command: string, args: string[], options: ChildOptions = {}): Promise<ChildResult> {
+  const { timeoutMs = 30_000, maxOutput = 8 << 20 } = options;
+  return new Promise((resolve) => {
+    const child = spawn(command, args, {
+      cwd: options.cwd,
+      env: options.env,
+      windowsHide: true,
+      detached: process.platform !== 'win32',
+      stdio: ['pipe', 'pipe', 'pipe'],
+    });
+    let timedOut = false;
+    const timer = setTimeout(() => {
+      timedOut = true;
+      killTree(child);
+    }, timeoutMs);
+    const stop = () => killTree(child);
+    options.signal?.addEventListener('abort', stop, { once: true });
+    if (options.signal?.aborted) stop();
+    const stdout = collect(child.stdout, maxOutput);
+    const stderr = collect(child.stderr, maxOutput);
+    let error = '';
+    let settled = false;
+    const finish = (code: number | null) => {
+      if (settled) return;
+      settled = true;
+      clearTimeout(timer);
+      options.signal?.removeEventListener('abort', stop);
+      resolve({ ok: code === 0 && !timedOut, code, stdout: stdout(), stderr: stderr(), timedOut, error });
+    };
+    child.on('error', (fault) => {
+      error = fault.message;
+      finish(null);
+    });
+    child.on('close', finish);
+    child.stdin.on('error', () => {}); // a child that does not read its input may close it early
+    child.stdin.end(options.input ?? '');
+  });
+}
+
+function collect(stream: NodeJS.ReadableStream, max: number): () => string {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  stream.on('data', (chunk: Buffer) => {
+    if (size < max) chunks.push(chunk.subarray(0, max - size));
+    size += chunk.length;
+  });
+  return () => Buffer.concat(chunks).toString('utf8');
+}
+
+/** Ends a child with all that it started. The child should have been started `detached` (not on Windows). */
+export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
+  if (!child.pid || child.exitCode !== null || child.signalCode !== null) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on('error', () =>
+      child.kill(signal),
+    );
+    return;
+  }
+  try {
+    process.kill(-child.pid, signal);
+  } catch {
+    child.kill(signal);
+  }
+}
+
+/**
+ * Takes a stream apart into lines at line feeds alone (`readline` also cuts at U+2028, which JSON texts may hold).
+ * Gives a function that hands over what remained without a line feed once the stream has ended.
+ */
+export function splitLines(onLine: (line: string) => void): { write(chunk: Uint8Array): void; end(): void } {
+  const decoder = new StringDecoder('utf8');
+  const pieces: string[] = [];
+  const take = (text: string) => {
+    const lines = text.split('\n');
+    pieces.push(lines[0]!);
+    for (let i = 1; i < lines.length; i++) {
+      onLine(pieces.join(''));
+      pieces.length = 0;
+      pieces.push(lines[i]!);
+    }
+  };
+  return {
+    write: (chunk) => take(decoder.write(chunk as Buffer)),
+    end() {
+      take(decoder.end());
+      const rest = pieces.join('');
+      pieces.length = 0;
+      if (rest) onLine(rest);
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+
+/** Compares two secrets in a time that tells nothing of where they differ. Two empty texts are not a match. */
+export function sameSecret(given: string | null | undefined, expected: string | null | undefined): boolean {
+  if (!given || !expected) return false;
+  const a = Buffer.from(given);
+  const b = Buffer.from(expected);
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+/** What may be shown of a secret: enough to tell two apart, never enough to use one. */
+export function maskSecret(secret: string | null | undefined): string {
+  if (!secret) return '';
+  return secret.length < 12 ? '****' : `${secret.slice(0, 4)}****${secret.slice(-4)}`;
+}
+
+export function sha256(data: string | Uint8Array): string {
+  return createHash('sha256').update(data).digest('hex');
+}
+
+/** A fresh id such as `ap_5f0c…`. */
+export function newId(prefix: string, bytes = 6): string {
+  return `${prefix}${randomBytes(bytes).toString('hex')}`;
+}

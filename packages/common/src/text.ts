@@ -1,0 +1,28 @@
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return value !== null && typeof value === 'object' && !Array.isArray(value);
+}
+
+/** The text of a value that should be one: trimmed, and empty for anything that is no text or number. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : typeof value === 'number' ? String(value) : '';
+}
+
+/** One line about any fault. */
+export function describeError(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** At most `max` characters (Unicode code points); `mark` follows a text that was cut. */
+export function cutPoints(text: string, max: number, mark = ''): string {
+  if (text.length <= max) return text;
+  const points = [...text];
+  return points.length <= max ? text : points.slice(0, max).join('') + mark;
+}
+
+/** At most `max` UTF-16 units, one fewer where the cut would halve a character; `mark` follows a text that was cut. */
+export function cutUnits(text: string, max: number, mark = ''): string {
+  if (text.length <= max) return text;
+  const last = text.charCodeAt(max - 1);
+  const halved = last >= 0xd800 && last <= 0xdbff;
+  return text.slice(0, halved ? max - 1 : max) + mark;
+}
