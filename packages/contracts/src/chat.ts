@@ -1,0 +1,200 @@
+/** The body of a chat turn request. */
+export interface TurnRequest {
+  /** The prompt for the model: the user's words, then what the page adds about attachments. */
+  message: string;
+  /** The user's own words, which are stored and shown in place of `message`. */
+  userText?: string;
+  attachments?: AttachmentUpload[];
+  /** Empty for a new session. */
+  sessionId?: string;
+  appId?: string;
+  mode?: string;
+  /** Tool plugins of this turn; absent means the account's enabled set. */
+  plugins?: string[];
+  /** Skills of this turn; absent means the reply mode's own. */
+  skills?: string[];
+  /** Only make a plan, without any tool. */
+  plan?: boolean;
+  /** The plan that the user approved and that this turn carries out. */
+  planContext?: string;
+  /** Go on with a turn that the user stopped. */
+  continueTurn?: boolean;
+  /** Try a failed turn again from where it failed. */
+  resume?: boolean;
+  continueFrom?: string;
+  continuePaths?: string[];
+  quote?: string;
+  quoteRole?: 'user' | 'assistant';
+  goal?: { goalId: string; round?: number; objective?: string };
+  source?: 'schedule';
+  schedule?: { id: string; name?: string; at?: number; missed?: boolean };
+  permission?: string;
+  fileAccess?: 'workspace' | 'full';
+}
+
+export type AttachmentKind = 'image' | 'video' | 'audio' | 'text' | 'file';
+
+export interface AttachmentUpload {
+  name?: string;
+  kind?: string;
+  size?: number;
+  sizeLabel?: string;
+  path: string;
+}
+
+/** One file of the user's, as stored on a user message. */
+export interface AttachmentMeta {
+  name: string;
+  /** An `AttachmentKind`, or the word found in an old prompt. */
+  kind: string;
+  sizeLabel: string;
+  path: string;
+  /** Where the page reads it. */
+  url: string;
+}
+
+export type JobStatus = 'running' | 'done' | 'error' | 'cancelled';
+
+/** One tool step of a turn, in the running job and in the stored message alike. */
+export interface TraceStep {
+  /** Number of the event that opened the step. */
+  seq: number;
+  callId: string;
+  name: string;
+  /** Milliseconds since the job started. */
+  t: number;
+  status: 'running' | 'completed' | 'error';
+  input: Record<string, unknown>;
+  result: string;
+  resultTruncated: boolean;
+}
+
+export interface AskOption {
+  label: string;
+  description: string;
+  value: string;
+}
+
+export type AskStatus = 'waiting' | 'answered' | 'skipped' | 'expired';
+
+/** Why a question expired; empty for every other end. */
+export type AskReason = '' | 'timeout' | 'cancelled' | 'done' | 'error';
+
+/** A question that the agent asks the user during a turn. */
+export interface AskQuestion {
+  id: string;
+  createdAt: number;
+  status: AskStatus;
+  header: string;
+  question: string;
+  options: AskOption[];
+  allowFreeText: boolean;
+  multiSelect: boolean;
+  page: { index: number; total: number };
+  deadlineAt: number;
+  /** Numbers of the chosen options, counted from 1, ascending. */
+  selected: number[];
+  text: string;
+  reason: string;
+}
+
+/** What the agent's tool sends to ask a question. */
+export interface AskRequest {
+  question: string;
+  header?: string;
+  options?: { label: string; description?: string; value?: string }[];
+  allowFreeText?: boolean;
+  multiSelect?: boolean;
+  page?: { index?: number; total?: number };
+  timeoutMs?: number;
+}
+
+/** What somebody who waits for an answer receives. */
+export interface AskResult {
+  qid: string;
+  status: AskStatus | 'not_found';
+  selected: number[];
+  text: string;
+  reason: string;
+}
+
+/** A settled question as a reloaded page shows it under its turn. */
+export interface AskLogEntry {
+  id: string;
+  status: AskStatus;
+  header: string;
+  question: string;
+  options: AskOption[];
+  selected: number[];
+  text: string;
+  reason: string;
+  page: { index: number; total: number };
+  answeredAt: number;
+}
+
+/** A sub-agent of a running turn. */
+export interface JobAgent {
+  agentId: string;
+  parentId: string;
+  name: string;
+  role: string;
+  prompt: string;
+  status: 'running' | 'done' | 'failed' | 'cancelled';
+  /** Milliseconds from the start of the job to the member's first event. */
+  t: number;
+  elapsedMs: number;
+  resultSummary: string;
+  files: string[];
+}
+
+/** Whether single members of a team can be cancelled, and why not. */
+export interface TeamControl {
+  cancelSupported: boolean;
+  cancelReason: string;
+}
+
+/** The public view of a job. */
+export interface JobSummary {
+  id: string;
+  sessionId: string;
+  status: JobStatus;
+  at: number;
+  startedAt: number;
+  endedAt: number | null;
+  elapsedMs: number;
+  /** The tool at work, `waiting_user` while a question waits, or empty. */
+  phase: string;
+  steps: number;
+  chars: number;
+  lastSeq: number;
+  firstSeq: number;
+  /** Events held for replay. */
+  events: number;
+  /** Events that came after the log was full. */
+  dropped: number;
+  message: string;
+  cancellable: boolean;
+  question: AskQuestion | null;
+  snapshot?: JobSnapshot;
+}
+
+export interface JobSnapshot {
+  text: string;
+  truncated: boolean;
+  tools: TraceStep[];
+  agents: JobAgent[];
+  asks: AskLogEntry[];
+}
+
+/** The running turn of a session, as the session list shows it. */
+export interface RunningState {
+  jobId: string;
+  startedAt: number;
+  elapsedMs: number;
+  phase: string;
+  steps: number;
+  chars: number;
+  message: string;
+  waiting: boolean;
+  question: Pick<AskQuestion, 'id' | 'header' | 'question'> | null;
+}
