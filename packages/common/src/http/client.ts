@@ -22,7 +22,7 @@ export interface FetchResult {
   json: any;
   text: string;
   headers: Headers;
-  /** Why no reply came: 'timeout', 'aborted', or the transport's own code such as 'ECONNREFUSED'. Empty otherwise. */
+  /** Why no whole reply came: 'timeout', 'aborted', or the transport's code such as 'ECONNREFUSED'. Else empty. */
   error: string;
 }
 
@@ -41,11 +41,19 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
       redirect: options.redirect ?? 'follow',
       signal: options.signal ? AbortSignal.any([limit, options.signal]) : limit,
     });
-    const text = await reply.text();
-    return { ok: reply.ok, status: reply.status, json: parse(text), text, headers: reply.headers, error: '' };
+    const { status, headers: replyHeaders } = reply;
+    try {
+      const text = await reply.text();
+      return { ok: reply.ok, status, json: parse(text), text, headers: replyHeaders, error: '' };
+    } catch (error) {
+      return { ok: false, status, json: undefined, text: '', headers: replyHeaders, error: reason(error) };
+    }
   } catch (error) {
-    const reason = limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(error);
-    return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error: reason };
+    return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error: reason(error) };
+  }
+
+  function reason(error: unknown): string {
+    return limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(error);
   }
 }
 

@@ -1,0 +1,96 @@
+import { fetchJson, transportCode } from '#common';
+import type { ServiceProbe, ServicesConfig, ServicesHealth } from '#contracts/services';
+import { servicesConfig } from '#runtime';
+
+export type ProbeTarget = Pick<ServiceProbe, 'name' | 'label' | 'url'>;
+
+export interface HealthSettings {
+  timeoutMs: number;
+  slowMs: number;
+  cacheMs: number;
+}
+
+export function healthSettings(env = process.env): HealthSettings {
+  const number = (text: string | undefined, fallback: number) => {
+    const value = Number(text);
+    return text === undefined || Number.isNaN(value) ? fallback : value;
+  };
+  return {
+    timeoutMs: Math.max(500, number(env.SERVICES_HEALTH_TIMEOUT_MS || undefined, 8000)),
+    slowMs: Math.max(500, number(env.SERVICES_SLOW_MS || undefined, 3000)),
+    cacheMs: Math.max(0, number(env.SERVICES_HEALTH_CACHE_MS, 5000)),
+  };
+}
+
+export function probeTargets(config: ServicesConfig): ProbeTarget[] {
+  const targets: (ProbeTarget & { base: string })[] = [
+    { name: 'data', label: '数据服务', base: config.data.base, url: `${config.data.base}/data/v1/health` },
+    { name: 'market', label: '应用市场', base: config.center.base, url: `${config.center.base}/market/api/v1/health` },
+    { name: 'env', label: '环境管理', base: config.env.base, url: `${config.env.base}/env/health` },
+  ];
+  return targets.filter(({ base }) => base).map(({ base, ...target }) => target);
+}
+
+const DNS_CODES = new Set(['ENOTFOUND', 'EAI_AGAIN', 'EAI_FAIL', 'EAI_NONAME', 'EAI_SERVICE', 'ENODATA']);
+
+/** Which of four kinds a failure is. No other word about it leaves the gateway. */
+export function classifyProbeError(failure: unknown): NonNullable<ServiceProbe['error']> {
+  const code = typeof failure === 'string' ? failure : transportCode(failure);
+  const text = `${code} ${failure instanceof Error ? `${failure.message} ${String(failure.cause ?? '')}` : ''}`;
+  if (code === 'aborted' || code === 'ABORT_ERR' || /ETIMEDOUT|_TIMEOUT\b|time(d)?\s*out/i.test(text)) return 'timeout';
+  if (DNS_CODES.has(code) || /getaddrinfo|dns/i.test(text)) return 'dns_failed';
+  return code === 'ECONNREFUSED' ? 'refused' : 'unreachable';
+}
+
+/**
+ * Tells whether the project's servers answer, so that the pages can say who is at fault. One pass of probes serves all
+ * who ask at the same time, and its answer the next few seconds.
+ */
+export function createServicesHealth(settings = healthSettings()) {
+  const inFlight = new Map<string, Promise<ServicesHealth>>();
+  let latest: { at: number; key: string; answer: ServicesHealth } | null = null;
+
+  async function probeService(target: ProbeTarget): Promise<ServiceProbe> {
+    const start = performance.now();
+    const reply = await fetchJson(target.url, { timeoutMs: settings.timeoutMs });
+    const ms = Math.round(performance.now() - start);
+    if (reply.status === 0) return { ...target, ok: false, status: 0, error: classifyProbeError(reply.error), ms };
+    // A refusal only shows that the interface is protected; the server is there.
+    const ok = reply.status < 500;
+    return { ...target, ok, status: reply.status, error: null, ms, slow: ok && ms >= settings.slowMs };
+  }
+
+  async function servicesHealth(): Promise<ServicesHealth> {
+    const config = servicesConfig();
+    const targets = probeTargets(config);
+    const checkedAt = new Date().toISOString();
+    const { environmentId } = config;
+    const { timeoutMs } = settings;
+    if (targets.length === 0) {
+      return { configured: false, environmentId, reachable: true, checkedAt, timeoutMs, services: [] };
+    }
+    const services = await Promise.all(targets.map(probeService));
+    const reachable = services.every((probe) => probe.ok);
+    const slow = services.filter((probe) => probe.slow).map((probe) => probe.name);
+    return { configured: true, environmentId, reachable, slow, checkedAt, timeoutMs, services };
+  }
+
+  async function servicesHealthCached(): Promise<ServicesHealth> {
+    const { environmentId, data, center, env } = servicesConfig();
+    const key = [environmentId, data.base, center.base, env.base].join('|');
+    if (latest?.key === key && Date.now() - latest.at < settings.cacheMs) return { ...latest.answer, cached: true };
+    const running = inFlight.get(key);
+    if (running) return running;
+    const pass = servicesHealth();
+    inFlight.set(key, pass);
+    try {
+      const answer = await pass;
+      latest = { at: Date.now(), key, answer };
+      return answer;
+    } finally {
+      inFlight.delete(key);
+    }
+  }
+
+  return { probeService, servicesHealth, servicesHealthCached };
+}

@@ -1,0 +1,31 @@
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { EVENT_STREAM_HEADERS, type RouteSpec, replyJson } from '#common';
+
+/** The pages come from another port of this machine, so a reply without this header is unreadable for them. */
+export const ACAO = '*';
+
+export function sendJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
+  replyJson(res, status, body, { 'cache-control': 'no-store', 'access-control-allow-origin': ACAO, ...headers });
+}
+
+/** The usual success of a raw route. */
+export function sendOk(res: ServerResponse, data?: unknown): void {
+  sendJson(res, 200, { code: 0, message: 'success', data });
+}
+
+export function sseHeaders(headers: OutgoingHttpHeaders = {}): OutgoingHttpHeaders {
+  return { ...EVENT_STREAM_HEADERS, 'access-control-allow-origin': ACAO, ...headers };
+}
+
+export function headerDefaults(res: ServerResponse | null | undefined): void {
+  if (!res || res.headersSent) return;
+  res.setHeader('access-control-allow-origin', ACAO);
+  res.setHeader('x-content-type-options', 'nosniff');
+}
+
+/** Ends a reply that a raw route left open. A stream ends its own: cut off here, it would lose its later events. */
+export function finishRawRoute(route: RouteSpec | null | undefined, res: ServerResponse | null | undefined): boolean {
+  if (!route || route.stream || !res || res.writableEnded) return false;
+  res.end();
+  return true;
+}

@@ -1,0 +1,162 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { describeError, fetchJson, isRecord, readBody, textOf } from '#common';
+import type { ServicesConfig } from '#contracts/services';
+import { sendJson } from '../http.ts';
+
+/** Entries that the data asset service took over. */
+const MOVED: [RegExp, string][] = [
+  [/^\/dataauth(\/|$)/, 'DataAPIKEY 签发与授权'],
+  [/^\/approvals(\/|$)/, '写操作审批'],
+  [/^\/apps\/[^/]+\/grants(\/|$)/, '数据授权'],
+];
+
+const LEGACY: [RegExp, string][] = [
+  [/^\/cap(\/|$)/, 'GET /data/v1/capabilities · POST /data/v1/capabilities/:capId/invoke'],
+  [/^\/audit(\/|$)/, 'GET /data/v1/audit/me（只看自己应用）；管理员查全量用数据资产服务管理台'],
+];
+
+const FORWARD = /^\/(data\/v1\/|(catalog|real|connectors)(\/|$))/;
+const CAPABILITIES = '/data/v1/capabilities';
+const KEY_MISSING =
+  '还没有数据服务 KEY：请登录Tarnello 账号（左下「去登录」，登录后自动领取），或到「设置 → 工程与服务」填 DataAPIKEY';
+
+type DataSettings = ServicesConfig['data'];
+
+interface Answer {
+  status: number;
+  body: unknown;
+}
+
+export function isDataPlanePath(pathname: string): boolean {
+  return FORWARD.test(pathname) || [...MOVED, ...LEGACY].some(([path]) => path.test(pathname));
+}
+
+/**
+ * Hands the data plane to the configured data asset service and adds the key that pages never see. Authorization,
+ * scopes, audit and approvals all happen there. False when the path is none of the data plane's.
+ */
+export async function handleDataPlane(
+  req: IncomingMessage,
+  res: ServerResponse,
+  url: URL,
+  data: DataSettings,
+): Promise<boolean> {
+  if (!isDataPlanePath(url.pathname)) return false;
+  const { status, body } = await answer(req, res, url, data);
+  sendJson(res, status, body);
+  return true;
+}
+
+async function answer(req: IncomingMessage, res: ServerResponse, url: URL, data: DataSettings): Promise<Answer> {
+  const { pathname } = url;
+  const moved = MOVED.find(([path]) => path.test(pathname));
+  if (moved) {
+    const place = `管理入口：${data.base}/data/admin/`;
+    return refusal(410, 'moved_to_data_service', `${moved[1]}已迁到数据资产服务，客户端不再提供。${place}`);
+  }
+  const call = capabilityCall(pathname);
+  const incomingKey = textOf(req.headers['x-data-api-key']);
+  if (call) return answerCapability(req, res, url, data, call, data.apiKey || incomingKey);
+  const legacy = LEGACY.find(([path]) => path.test(pathname));
+  if (legacy) return refusal(410, 'legacy_path_removed', `旧路径 ${pathname} 已废弃，请改用：${legacy[1]}`);
+
+  const body = req.method === 'POST' || req.method === 'DELETE' ? await bodyOf(req) : undefined;
+  const key = incomingKey || data.apiKey;
+  res.setHeader('x-davudov-auth', 'client-key');
+  // The catalog's descriptions are public; everything else needs a key.
+  if (!key && !/^\/catalog(\/|$)/.test(pathname)) return refusal(401, 'data_key_missing', KEY_MISSING);
+  return callUpstream(req.method!, pathname + url.search, data, key, body);
+}
+
+interface CapabilityCall {
+  kind: 'list' | 'invoke-by-body' | 'invoke' | 'one';
+  id: string;
+}
+
+function capabilityCall(pathname: string): CapabilityCall | null {
+  const [, first, id, last, more] = pathname.split('/');
+  if (first !== 'cap' || !id || more !== undefined) return null;
+  if (last === undefined) return { kind: id === 'list' ? 'list' : id === 'invoke' ? 'invoke-by-body' : 'one', id };
+  return last === 'invoke' ? { kind: 'invoke', id } : null;
+}
+
+/** The old capability entry, translated into the data service's own. */
+async function answerCapability(
+  req: IncomingMessage,
+  res: ServerResponse,
+  url: URL,
+  data: DataSettings,
+  call: CapabilityCall,
+  key: string,
+): Promise<Answer> {
+  res.setHeader('x-davudov-auth', 'client-key');
+  if (!key) return refusal(401, 'data_key_missing', KEY_MISSING);
+  const body = req.method === 'POST' ? await bodyOf(req) : undefined;
+  const ask = (path: string, content: unknown) => callUpstream(req.method!, path + url.search, data, key, content);
+  if (call.kind === 'list') return ask(CAPABILITIES, body);
+  if (call.kind === 'invoke') return ask(`${CAPABILITIES}/${call.id}/invoke`, body);
+  if (call.kind === 'invoke-by-body') {
+    const capId = textOf(isRecord(body) ? body.capId : '');
+    if (!capId) return refusal(400, 'capId_required', '缺 capId');
+    return ask(`${CAPABILITIES}/${encodeURIComponent(capId)}/invoke`, (isRecord(body) && body.params) || {});
+  }
+  const list = await ask(CAPABILITIES, body);
+  const found = isRecord(list.body) ? list.body : {};
+  return list.status === 200 && found.code === 0 ? pickCapability(found.data, decoded(call.id)) : list;
+}
+
+function pickCapability(data: unknown, id: string): Answer {
+  const entries = isRecord(data) && Array.isArray(data.capabilities) ? data.capabilities : [];
+  const entry = entries.find((one) => isRecord(one) && (one.id === id || one.tool === id));
+  if (!entry) return { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
+  return { status: 200, body: { code: 0, message: 'success', data: entry } };
+}
+
+function decoded(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+}
+
+/** The JSON body; an empty or damaged one counts as none. */
+async function bodyOf(req: IncomingMessage): Promise<unknown> {
+  try {
+    return JSON.parse((await readBody(req)).toString('utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+async function callUpstream(
+  method: string,
+  path: string,
+  data: DataSettings,
+  key: string,
+  body: unknown,
+): Promise<Answer> {
+  let target: URL;
+  try {
+    target = new URL(path, new URL(data.base).origin);
+  } catch (error) {
+    return unreachable(data.base, describeError(error));
+  }
+  const reply = await fetchJson(target, {
+    method,
+    headers: { accept: 'application/json', ...(key ? { 'x-data-api-key': key } : {}) },
+    body: method === 'GET' || method === 'HEAD' ? undefined : body,
+    timeoutMs: 15_000,
+  });
+  if (reply.error) return unreachable(data.base, reply.error);
+  if (!reply.json) return refusal(reply.status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
+  return { status: reply.status, body: reply.json };
+}
+
+function unreachable(base: string, error: string): Answer {
+  return refusal(503, 'data_service_unreachable', `数据资产服务不可达（${base}）：${error}`);
+}
+
+function refusal(status: number, reason: string, message: string): Answer {
+  return { status, body: { code: status, reason, message } };
+}
