@@ -1,3 +1,6 @@
+import type { PluginReason } from './plugins.ts';
+import type { AgentEvent, TurnEvent } from './turns.ts';
+
 /** The body of a chat turn request. */
 export interface TurnRequest {
   /** The prompt for the model: the user's words, then what the page adds about attachments. */
@@ -95,7 +98,7 @@ export interface AskQuestion {
   /** Numbers of the chosen options, counted from 1, ascending. */
   selected: number[];
   text: string;
-  reason: string;
+  reason: AskReason;
 }
 
 /** What the agent's tool sends to ask a question. */
@@ -115,7 +118,7 @@ export interface AskResult {
   status: AskStatus | 'not_found';
   selected: number[];
   text: string;
-  reason: string;
+  reason: AskReason;
 }
 
 /** A settled question as a reloaded page shows it under its turn. */
@@ -127,25 +130,13 @@ export interface AskLogEntry {
   options: AskOption[];
   selected: number[];
   text: string;
-  reason: string;
+  reason: AskReason;
   page: { index: number; total: number };
   answeredAt: number;
 }
 
-/** A sub-agent of a running turn. */
-export interface JobAgent {
-  agentId: string;
-  parentId: string;
-  name: string;
-  role: string;
-  prompt: string;
-  status: 'running' | 'done' | 'failed' | 'cancelled';
-  /** Milliseconds from the start of the job to the member's first event. */
-  t: number;
-  elapsedMs: number;
-  resultSummary: string;
-  files: string[];
-}
+/** A sub-agent of a running turn. `t` counts from the start of the job to the member's first event. */
+export type JobAgent = Omit<AgentEvent, 'kind'>;
 
 /** Whether single members of a team can be cancelled, and why not. */
 export interface TeamControl {
@@ -197,4 +188,76 @@ export interface RunningState {
   message: string;
   waiting: boolean;
   question: Pick<AskQuestion, 'id' | 'header' | 'question'> | null;
+}
+
+export type ArtifactKind = 'markdown' | 'text' | 'json' | 'csv' | 'image' | 'pdf' | 'archive' | 'office';
+export type ArtifactSource = 'present' | 'write' | 'subagent' | 'detail' | 'workspace';
+
+/** A file in the agent workspace that a turn produced. Clients name it by its id, never by its path. */
+export interface ArtifactRecord {
+  /** `a_<message id>_<n>`; unreadable while the message id is 0. */
+  id: string;
+  name: string;
+  relPath: string;
+  kind: ArtifactKind;
+  size: number;
+  sha256: string;
+  source: ArtifactSource;
+  description?: string;
+  /** Only on a record that was found again after the turn. */
+  restored?: true;
+}
+
+/** An event of a chat turn before its job has numbered it: the runtime's own, relayed, and those of the gateway. */
+export type ChatEvent =
+  | TurnEvent
+  | StartEvent
+  | { kind: 'thinking'; text?: string }
+  | { kind: 'artifact'; artifact: ArtifactRecord }
+  | { kind: 'ask'; question: AskQuestion }
+  | AskDoneEvent
+  | DoneEvent;
+
+/** `seq` counts a job's events from 1; `t` is the time since the job started, in milliseconds. */
+export type ChatStreamEvent = ChatEvent & { seq: number; t: number };
+
+export interface StartEvent {
+  kind: 'start';
+  appId: string;
+  /** Empty for a new session. */
+  sessionId: string;
+  jobId: string;
+  mode: string;
+  /** The tool plugins that the request named; null when it named none. */
+  plugins: string[] | null;
+  disabledPlugins: PluginReason[];
+}
+
+export interface AskDoneEvent {
+  kind: 'ask_done';
+  qid: string;
+  status: AskStatus;
+  selected: number[];
+  text: string;
+  reason: AskReason;
+}
+
+/** The end of a turn. A cancel puts a short one of its own first, with only the first four fields. */
+export interface DoneEvent {
+  kind: 'done';
+  ok: boolean;
+  answer: string;
+  sessionId: string;
+  error: string | null;
+  /** Absent on a failed turn. */
+  elapsedMs?: number;
+  /** Only on a turn that made a plan. */
+  plan?: true;
+  artifacts?: ArtifactRecord[];
+  /** Id of the stored answer; empty when it was not stored. */
+  turnId?: string;
+  /** Files that the turn changed. */
+  changeCount?: number;
+  agents?: JobAgent[];
+  team?: TeamControl;
 }
