@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { resetServicesConfig } from '#runtime';
-import { serve, setEnv, tempDir } from '../../../tests/support.ts';
+import { freePort, serve, setEnv, tempDir } from '../../../tests/support.ts';
 import { createServicesHealth, healthSettings } from './health.ts';
 
 test('servers are probed together, once for all who ask', async (t) => {
@@ -10,7 +10,12 @@ test('servers are probed together, once for all who ask', async (t) => {
     asked++;
     res.writeHead(req.url?.startsWith('/market') ? 503 : 404).end();
   });
-  setEnv(t, { DAVUDOV_USERDATA: tempDir(t), DATA_BASE: base, CENTER_BASE: base, ENV_BASE: 'http://127.0.0.1:1' });
+  setEnv(t, {
+    DAVUDOV_USERDATA: tempDir(t),
+    DATA_BASE: base,
+    CENTER_BASE: base,
+    ENV_BASE: `http://127.0.0.1:${await freePort()}`,
+  });
   resetServicesConfig();
   const { servicesHealthCached } = createServicesHealth({ timeoutMs: 2000, slowMs: 3000, cacheMs: 5000 });
   const answers = await Promise.all(Array.from({ length: 10 }, servicesHealthCached));
