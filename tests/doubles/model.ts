@@ -1,0 +1,227 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { TestContext } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+import { serve } from '../support.ts';
+
+/**
+ * A model endpoint that answers what the user's message tells it to. A message without a script is echoed.
+ *
+ * A script is the word MODEL: followed by a JSON list, anywhere in the message:
+ *
+ *   看看水泵 MODEL:[{"tool":"device_list","input":{"type":"pump"}},["两台水泵","都在运行"]]
+ *
+ * The list has one entry for each time the model is asked; an entry is a step or a list of steps:
+ *
+ *   "text"                                    one piece of the answer
+ *   {"tool":"write","input":{…}}              a tool call; tools of tool servers go by their own name
+ *   {"thinking":"text"}                       a piece of reasoning
+ *   {"wait":500}                              a pause in milliseconds
+ *   {"hang":true}                             silence until the caller goes away
+ *   {"break":true}                            the connection is cut
+ *   {"fail":"overloaded_error"}               an error inside the running stream
+ *   {"stop":"max_tokens"}                     another reason for the end of this answer
+ *   {"error":429,"times":2,"message":"slow"}  refuses with this status, `times` times (always without it);
+ *                                             must be the first step; "retryAfter" gives seconds, at first 0
+ *
+ * Asked more often than the script has entries, it says "OK". `modelScript` writes such a message. A sub-agent's
+ * prompt may hold a script of its own.
+ */
+export interface ScriptedModel {
+  /** For `DEEPSEEK_BASE_URL`. */
+  url: string;
+  /** Every request so far, oldest first, the refused ones too. */
+  requests: ModelRequest[];
+}
+
+export interface ModelRequest {
+  key: string;
+  body: {
+    model: string;
+    max_tokens: number;
+    stream: boolean;
+    system?: string | { text: string }[];
+    messages: { role: 'user' | 'assistant'; content: string | ModelBlock[] }[];
+    tools?: { name: string; description: string; input_schema: unknown }[];
+  };
+}
+
+export interface ModelBlock {
+  type: string;
+  text?: string;
+  id?: string;
+  name?: string;
+  input?: unknown;
+  tool_use_id?: string;
+  content?: unknown;
+  is_error?: boolean;
+}
+
+export type ModelStep =
+  | string
+  | { tool: string; input?: unknown }
+  | { thinking: string }
+  | { wait: number }
+  | { hang: true }
+  | { break: true }
+  | { fail: string }
+  | { stop: string }
+  | { error: number; times?: number; message?: string; retryAfter?: number };
+
+export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
+  return `MODEL:${JSON.stringify(answers)}`;
+}
+
+export async function startModel(t: TestContext): Promise<ScriptedModel> {
+  const requests: ModelRequest[] = [];
+  const refusals = new Map<string, number>();
+  const server = createServer((req, res) => {
+    answer(req, res, requests, refusals).catch((error) => refuse(res, 500, String(error)));
+  });
+  return { url: await serve(t, server), requests };
+}
+
+async function answer(req: IncomingMessage, res: ServerResponse, requests: ModelRequest[], refusals: Refusals) {
+  if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
+  const chunks: Buffer[] = [];
+  for await (const chunk of req) chunks.push(chunk);
+  const request = { key: String(req.headers['x-api-key'] ?? ''), body: JSON.parse(Buffer.concat(chunks).toString()) };
+  requests.push(request);
+  if (!request.key || request.key === 'bad-key') return refuse(res, 401, 'invalid x-api-key');
+  const fault = req.headers['anthropic-version'] ? faultOf(request.body) : 'anthropic-version: header is required';
+  if (fault) return refuse(res, 400, fault);
+
+  const steps = nextSteps(request.body.messages);
+  const first = steps[0];
+  if (typeof first === 'object' && 'error' in first && mayRefuse(refusals, request.body, first.times)) {
+    return refuse(res, first.error, first.message ?? `scripted error ${first.error}`, first.retryAfter ?? 0);
+  }
+  await stream(res, request.body, steps);
+}
+
+type Refusals = Map<string, number>;
+
+function mayRefuse(refusals: Refusals, body: ModelRequest['body'], times = Number.POSITIVE_INFINITY): boolean {
+  const asked = JSON.stringify(body.messages);
+  const count = (refusals.get(asked) ?? 0) + 1;
+  refusals.set(asked, count);
+  return count <= times;
+}
+
+/** What the real endpoint refuses, so that a caller that breaks its rules fails here too. */
+function faultOf(body: ModelRequest['body']): string | null {
+  if (!body.model || !(body.max_tokens > 0)) return 'model and max_tokens are required';
+  if (!body.stream) return 'this endpoint only streams';
+  if (body.messages?.[0]?.role !== 'user') return 'messages: first message must use the "user" role';
+  let open: string[] = [];
+  for (const message of body.messages) {
+    const blocks = blocksOf(message.content);
+    if (blocks.length === 0 || blocks.some((block) => block.type === 'text' && !block.text)) {
+      return 'messages: text content blocks must be non-empty';
+    }
+    const answered = blocks.filter((block) => block.type === 'tool_result').map((block) => block.tool_use_id!);
+    if (open.join() !== answered.join()) return `tool_use ids ${open} need tool_result blocks, found ${answered}`;
+    open = blocks.filter((block) => block.type === 'tool_use').map((block) => block.id!);
+  }
+  return open.length ? `tool_use ids ${open} were found without tool_result blocks` : null;
+}
+
+function blocksOf(content: string | ModelBlock[]): ModelBlock[] {
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+}
+
+function nextSteps(messages: ModelRequest['body']['messages']): ModelStep[] {
+  const asked = messages.findLastIndex(
+    ({ role, content }) => role === 'user' && blocksOf(content).some((block) => block.type === 'text'),
+  );
+  const text = blocksOf(messages[asked]!.content)
+    .map((block) => block.text ?? '')
+    .join('');
+  const script = scriptIn(text);
+  if (!script) return text.match(/.{1,8}/gsu) ?? [];
+  const step = script[messages.slice(asked).filter(({ role }) => role === 'assistant').length] ?? 'OK';
+  return Array.isArray(step) ? step : [step];
+}
+
+/** The last script of a message: earlier ones belong to quoted messages. */
+function scriptIn(text: string): (ModelStep | ModelStep[])[] | null {
+  let found = null;
+  for (let at = text.indexOf('MODEL:['); at >= 0; at = text.indexOf('MODEL:[', at)) {
+    const start = at + 'MODEL:'.length;
+    at = endOfList(text, start);
+    found = JSON.parse(text.slice(start, at));
+  }
+  return found;
+}
+
+function endOfList(text: string, start: number): number {
+  let depth = 0;
+  for (const token of text.slice(start).matchAll(/"(?:[^"\\]|\\.)*"|[[\]]/g)) {
+    if (token[0] === '[') depth++;
+    if (token[0] === ']' && --depth === 0) return start + token.index + 1;
+  }
+  throw new Error(`the script has no end: ${text.slice(start, start + 80)}`);
+}
+
+async function stream(res: ServerResponse, body: ModelRequest['body'], steps: ModelStep[]): Promise<void> {
+  res.writeHead(200, { 'content-type': 'text/event-stream' });
+  const send = (type: string, data: object) =>
+    res.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
+  const usage = { input_tokens: Math.ceil(JSON.stringify(body).length / 4), output_tokens: 1 };
+  const message = { id: 'msg_1', type: 'message', role: 'assistant', model: body.model, content: [], usage };
+  send('message_start', { message });
+
+  let index = -1;
+  let open = '';
+  let stop = '';
+  const close = () => {
+    if (open) send('content_block_stop', { index });
+    open = '';
+  };
+  const piece = (type: string, block: object, delta: object) => {
+    if (open !== type || type === 'tool_use') {
+      close();
+      open = type;
+      send('content_block_start', { index: ++index, content_block: { type, ...block } });
+    }
+    send('content_block_delta', { index, delta });
+  };
+  for (const step of steps) {
+    if (typeof step === 'string') piece('text', { text: '' }, { type: 'text_delta', text: step });
+    else if ('thinking' in step) {
+      piece('thinking', { thinking: '' }, { type: 'thinking_delta', thinking: step.thinking });
+    } else if ('tool' in step) {
+      const name = body.tools?.find((tool) => tool.name.split('__').at(-1) === step.tool)?.name ?? step.tool;
+      const id = `toolu_${body.messages.length}_${index + 1}`;
+      const json = JSON.stringify(step.input ?? {});
+      piece('tool_use', { id, name, input: {} }, { type: 'input_json_delta', partial_json: json.slice(0, 7) });
+      send('content_block_delta', { index, delta: { type: 'input_json_delta', partial_json: json.slice(7) } });
+      stop ||= 'tool_use';
+    } else if ('wait' in step) await wait(step.wait);
+    else if ('hang' in step) return;
+    else if ('break' in step) return void res.destroy();
+    else if ('fail' in step) {
+      send('error', { error: { type: step.fail, message: `scripted ${step.fail}` } });
+      return void res.end();
+    } else if ('stop' in step) stop = step.stop;
+  }
+  close();
+  const written = Math.ceil(JSON.stringify(steps).length / 4);
+  send('message_delta', { delta: { stop_reason: stop || 'end_turn' }, usage: { output_tokens: written } });
+  send('message_stop', {});
+  res.end();
+}
+
+function refuse(res: ServerResponse, status: number, message: string, retryAfter?: number): void {
+  if (res.headersSent) return void res.destroy();
+  const headers = retryAfter === undefined ? {} : { 'retry-after': String(retryAfter) };
+  res.writeHead(status, { 'content-type': 'application/json', ...headers });
+  res.end(JSON.stringify({ type: 'error', error: { type: ERROR_TYPES[status] ?? 'api_error', message } }));
+}
+
+const ERROR_TYPES: Record<number, string> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  404: 'not_found_error',
+  429: 'rate_limit_error',
+  529: 'overloaded_error',
+};
