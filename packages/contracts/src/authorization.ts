@@ -1,0 +1,316 @@
+/** A write grant also covers reads. */
+export const ACCESS_VALUES = Object.freeze(['read', 'write'] as const);
+export type Access = (typeof ACCESS_VALUES)[number];
+
+// ---- calendars and time windows; every date is a day in UTC+8, written YYYY-MM-DD
+
+export interface Calendar {
+  readonly id: string;
+  readonly tz: 'Asia/Shanghai';
+  /** ISO weekdays, 1 = Monday. */
+  readonly workdays: 'mon-fri' | readonly number[];
+  readonly holidays: readonly string[];
+  /** Days worked although the week says otherwise, such as a Saturday that makes up for a holiday. */
+  readonly specialWorkdays: readonly string[];
+  readonly restdaysUseHolidayRule: boolean;
+}
+
+export interface CalendarDay {
+  date: string;
+  isoDow: number;
+  weekdayName: string;
+  kind: 'workday' | 'holiday' | 'restday';
+  isWorkday: boolean;
+  isHoliday: boolean;
+  reason: 'special_workday' | 'listed_holiday' | 'weekly_workday' | 'weekly_rest';
+  calendarId: string;
+}
+
+export const WINDOW_RULES = Object.freeze(['every_day', 'workday', 'holiday', 'custom_dates'] as const);
+export type WindowRule = (typeof WINDOW_RULES)[number];
+
+/** The hours `from` ≤ t < `to` of the days that `rule` admits. A `to` earlier than `from` lies on the next day. */
+export interface TimeWindow {
+  readonly from: string;
+  readonly to: string;
+  readonly rule: WindowRule;
+  readonly calendarId: string;
+  readonly customDates?: readonly string[];
+  readonly excludeDates?: readonly string[];
+}
+
+export interface WindowEvaluation {
+  /** Position among the grant's windows, when a list was evaluated. */
+  index?: number;
+  matched: boolean;
+  reason: 'ok' | 'outside' | 'config_error';
+  message: string;
+  /** The day on which the window began that holds the instant. */
+  attributionDay: string | null;
+  calendarId: string | null;
+  rule: string | null;
+  from?: string;
+  to?: string;
+  crossMidnight?: boolean;
+  calendarDay: CalendarDay | null;
+  now?: string;
+  error: unknown;
+}
+
+/** All windows of one grant at one instant. */
+export interface WindowCheck {
+  matched: boolean;
+  /** When matched, the key under which calls of this window are counted. */
+  attributionDay: string | null;
+  matchedIndex: number;
+  calendarId?: string;
+  results: WindowEvaluation[];
+  message: string;
+  error: unknown;
+}
+
+// ---- grants and apps
+
+export const SCOPE_DIMENSIONS = Object.freeze(['lines', 'stations', 'systems', 'deviceTypes'] as const);
+export type ScopeDimension = (typeof SCOPE_DIMENSIONS)[number];
+
+/** An empty or missing dimension restricts nothing. */
+export type GrantScope = { readonly [dimension in ScopeDimension | 'deviceIds']?: readonly string[] };
+
+export const GRANT_STATUSES = Object.freeze(['active', 'revoked', 'expired'] as const);
+export type GrantStatus = (typeof GRANT_STATUSES)[number];
+
+/** Allows one app one capability. Instants are ISO 8601 texts in UTC. */
+export interface Grant {
+  readonly grantId: string;
+  readonly appId: string;
+  readonly capabilityId: string;
+  readonly access: Access;
+  readonly scope: GrantScope;
+  /** The first window; the others follow in `timeWindows`. Any one of them admits a call. */
+  readonly timeWindow: TimeWindow | null;
+  readonly timeWindows: readonly TimeWindow[];
+  /** Kept for the record; no decision reads it. */
+  readonly condition: GrantCondition | null;
+  readonly maxInvocations: number | null;
+  readonly maxInvocationsPerWindow: number | null;
+  readonly requireApproval: boolean;
+  readonly requireDualApproval: boolean;
+  readonly validFrom: string | null;
+  /** The first instant at which the grant is no longer in force. */
+  readonly expiresAt: string | null;
+  readonly status: GrantStatus;
+  readonly grantedBy: string;
+  readonly approvedBy: readonly string[];
+  readonly revokedAt: string | null;
+  readonly revokedBy: string | null;
+}
+
+export interface GrantCondition {
+  readonly deviceState?: 'running' | 'stopped';
+  readonly planActive?: boolean;
+}
+
+export interface GrantUsage {
+  total: number;
+  /** Calls by the day on which their time window began. */
+  windows: Record<string, number>;
+}
+
+export const APP_STATUSES = Object.freeze([
+  'draft',
+  'pending_review',
+  'approved',
+  'rejected',
+  'listed',
+  'delisted',
+] as const);
+export type AppStatus = (typeof APP_STATUSES)[number];
+
+export interface AppRegistration {
+  readonly appId: string;
+  readonly name: string;
+  readonly status: AppStatus;
+  readonly publisher: unknown;
+  readonly version: unknown;
+  readonly requestedCapabilities: readonly string[];
+}
+
+// ---- approval
+
+export const SENSITIVITIES = Object.freeze(['P1', 'P2', 'P3'] as const);
+export type Sensitivity = (typeof SENSITIVITIES)[number];
+
+export const TIMEOUT_ACTIONS = Object.freeze(['reject', 'escalate', 'auto_approve'] as const);
+export type TimeoutAction = (typeof TIMEOUT_ACTIONS)[number];
+
+/** What happens to calls that need approval while nobody is named to approve them. */
+export const APPROVAL_MODES = Object.freeze(['strict', 'fallback_single', 'paused'] as const);
+export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+
+/** Who must approve which calls. A call is meant when any one entry of `appliesTo` fits it. */
+export interface ApprovalPolicy {
+  readonly policyId: string;
+  readonly appliesTo: {
+    readonly capabilityIds?: readonly string[];
+    readonly capabilityClass?: readonly string[];
+    readonly sensitivity?: readonly Sensitivity[];
+    readonly access?: readonly Access[];
+  };
+  readonly requiredRole: string;
+  readonly minApprovals: number;
+  /** When not empty, these persons approve in place of the role's. */
+  readonly approverIds: readonly string[];
+  /** 0: a pending approval never times out. */
+  readonly timeoutMs: number;
+  readonly timeoutAction: TimeoutAction;
+}
+
+/** An approval under way. */
+export interface ApprovalRecord {
+  createdAt?: unknown;
+  approvers?: readonly string[];
+}
+
+export interface ApprovalEvaluation {
+  required: boolean;
+  satisfied: boolean;
+  decision: 'not_required' | 'satisfied' | 'pending' | 'blocked';
+  policyId: string | null;
+  requiredRole: string | null;
+  minApprovals: number;
+  /** Whether anybody is allowed to approve. */
+  configured: boolean;
+  mode: ApprovalMode;
+  matchedBy: 'none' | 'policy' | 'grant';
+  approversAllowed: string[];
+  approversProvided: string[];
+  approversValid: string[];
+  missing: number;
+  /** For the user; empty when there is nothing to show. */
+  hint: string;
+  reason: string;
+  timeout: ApprovalTimeout;
+}
+
+export interface ApprovalTimeout {
+  enabled: boolean;
+  timeoutMs: number;
+  timeoutAction: TimeoutAction;
+  expired: boolean;
+  applied: TimeoutAction | null;
+  ageMs: number | null;
+  error?: string;
+}
+
+// ---- decisions
+
+/** The reasons to refuse a call, in the order in which they are examined. */
+export const DENY_REASONS = Object.freeze([
+  'unauthorized_app',
+  'capability_denied',
+  'out_of_scope',
+  'device_not_allowed',
+  'outside_time_window',
+  'quota_exceeded',
+  'approval_required',
+] as const);
+export type DenyReason = (typeof DENY_REASONS)[number];
+
+export interface AuthorizationRequest {
+  appId?: string | null;
+  capabilityId?: string | null;
+  /** Read when absent. */
+  access?: Access | null;
+  scope?: RequestScope | null;
+  deviceId?: string | null;
+  approvers?: readonly string[];
+  approvalRecord?: ApprovalRecord | null;
+  /** False: the call is judged but not counted. */
+  consume?: boolean;
+  /** Whatever else the caller wants to find again in the decision hook. */
+  [extra: string]: unknown;
+}
+
+export type RequestScope = { readonly [dimension in ScopeDimension]?: string | readonly string[] };
+
+export type Decision = AllowedCall | RefusedCall;
+
+export interface AllowedCall {
+  allow: true;
+  reason?: undefined;
+  matchedGrantId: string;
+  requiresApproval: false;
+  message: string;
+  detail: DecisionDetail;
+}
+
+export interface RefusedCall {
+  allow: false;
+  reason: DenyReason;
+  /** Named only when the call got as far as one grant. */
+  matchedGrantId?: string;
+  /** True with the reason `approval_required`, else absent. */
+  requiresApproval?: true;
+  /** One line to be shown as it is. */
+  message: string;
+  detail: DecisionDetail;
+}
+
+export type GrantState = 'active' | 'revoked' | 'expired' | 'not_yet_valid';
+
+/** Why a grant was passed over; the call itself may still be allowed by another. */
+export type CandidateDeny =
+  'access_mismatch' | 'out_of_scope' | 'device_not_allowed' | 'outside_time_window' | 'quota_exceeded';
+
+/** What the audit trail keeps of a decision. Later members are there when the decision got that far. */
+export interface DecisionDetail {
+  appId: string;
+  capabilityId: string;
+  access: Access;
+  now: string;
+  consume: boolean;
+  chain: readonly DenyReason[];
+  appPolicy: string;
+  grants: { grantId: string; state: GrantState; deny?: CandidateDeny | null }[];
+  scope: RequestScope;
+  deviceId: string | null;
+  accessEscalatedFrom?: Access;
+  error?: string;
+  scopeCheck?: GrantScopeCheck;
+  deviceCheck?: DeviceCheck;
+  windowCheck?: WindowCheck;
+  timeWindows?: WindowEvaluation[];
+  attributionDay?: string | null;
+  quota?: QuotaCheck;
+  grantId?: string;
+  approval?: ApprovalEvaluation;
+  usage?: GrantUsage & { consumed?: false };
+  approvalRequired?: boolean;
+  auditError?: string;
+}
+
+export interface GrantScopeCheck {
+  ok: boolean;
+  failed: ScopeFailure[];
+  restrictedDimensions: ScopeDimension[];
+}
+
+export type ScopeFailure =
+  { dim: ScopeDimension; reason: 'request_missing' } | { dim: ScopeDimension; reason: 'not_listed'; values: string[] };
+
+export type DeviceCheck =
+  | { ok: true; deviceId: string | null; source: 'grant_device_ids' | 'global_whitelist' | 'none' }
+  | { ok: false; source: 'grant_device_ids' | 'global_whitelist'; message: string };
+
+export interface QuotaCheck {
+  ok: boolean;
+  windowKey: string;
+  usedTotal: number;
+  usedInWindow: number;
+  maxInvocations: number | null;
+  maxInvocationsPerWindow: number | null;
+  remainingTotal: number | null;
+  remainingInWindow: number | null;
+  message: string;
+}
