@@ -1,0 +1,192 @@
+import type { ArtifactRecord, AttachmentMeta, RunningState, TeamControl, TraceStep } from './chat.ts';
+import type { TeamMember } from './turns.ts';
+
+/** All times are whole milliseconds since 1970. */
+
+export type MessageRole = 'user' | 'assistant';
+
+export type MessageStatus = 'ok' | 'running' | 'failed' | 'cancelled';
+
+/** One chat session of the local database. */
+export interface SessionRow {
+  id: string;
+  /** The first question, or the name that the user gave it. */
+  title: string;
+  appId: string;
+  /** Reply mode of its turns. */
+  mode: string;
+  /** The agent's working folder. */
+  cwd: string;
+  createdAt: number;
+  updatedAt: number;
+  /** `dsh`: taken over from a session file of the agent runtime. */
+  source: 'local' | 'dsh';
+  /** Empty at the root. */
+  folderId: string;
+  messageCount: number;
+  userCount: number;
+  assistantCount: number;
+  /** Failed and cancelled messages. */
+  failedCount: number;
+  /** 0 without messages. */
+  lastMessageAt: number;
+}
+
+/** One message. A turn has two: the user's and the agent's, whose id names the turn. */
+export interface MessageRow {
+  /** Never reused, also after a deletion. */
+  id: number;
+  sessionId: string;
+  /** Position in the session, from 1. */
+  seq: number;
+  role: MessageRole;
+  text: string;
+  status: MessageStatus;
+  error: string;
+  model: string;
+  tokensIn: number | null;
+  tokensOut: number | null;
+  attachments: AttachmentMeta[];
+  artifacts: ArtifactRecord[];
+  trace: TraceStep[];
+  at: number;
+}
+
+export interface ChatFolder {
+  id: string;
+  name: string;
+  position: number;
+  /** Sessions in it; only in lists. */
+  count?: number;
+}
+
+/** Where a row of the session list comes from. */
+export type SessionOrigin = 'db' | 'dsh' | 'index' | 'running';
+
+/** One row of the session list. */
+export interface SessionListRow {
+  id: string;
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+  userCount: number;
+  assistantCount: number;
+  toolCalls: number;
+  frames: number;
+  badFrames: number;
+  source: SessionOrigin;
+  /** Whether its messages can be read. */
+  replayable: boolean;
+  /** Its first turn has not ended. */
+  pending?: boolean;
+  /** Neither the database nor a session file holds it. */
+  orphan?: true;
+  mode?: string;
+  /** Tool plugins chosen for this session; null for the account's own. */
+  plugins?: string[] | null;
+  /** The user named it. */
+  renamed?: true;
+  failedCount?: number;
+  running: RunningState | null;
+  /** Empty at the root. */
+  folderId: string;
+}
+
+export interface SessionList {
+  count: number;
+  workspace: string;
+  /** A turn runs in some session, listed or not. */
+  hasRunning: boolean;
+  folders: ChatFolder[];
+  sessions: SessionListRow[];
+}
+
+/** The history of a session as the chat page shows it again. */
+export interface SessionReplay {
+  id: string;
+  title: string;
+  frames: number;
+  badFrames: number;
+  usage: TokenUsage;
+  source: 'db' | 'dsh';
+  messages: ReplayMessage[];
+}
+
+export interface TokenUsage {
+  input: number;
+  output: number;
+  total: number;
+}
+
+export type ReplayMessage = ReplayUserMessage | ReplayAnswer;
+
+interface ReplayState {
+  /** Absent on messages that only a session file of the agent runtime holds. */
+  at?: number;
+  /** Only when the turn did not end well. */
+  status?: Exclude<MessageStatus, 'ok'>;
+  error?: string;
+}
+
+export interface ReplayUserMessage extends ReplayState {
+  role: 'user';
+  text: string;
+  attachments: AttachmentMeta[];
+  /** The goal round that sent it. */
+  goal?: { goalId: string; round: number };
+  /** A scheduled task sent it. */
+  source?: 'schedule';
+}
+
+export interface ReplayAnswer extends ReplayState {
+  role: 'assistant';
+  text: string;
+  artifacts?: ArtifactRecord[];
+  trace: TraceStep[];
+  /** Names the turn for its changes and its team. */
+  turnId?: string;
+  /** The answer is a plan that waits for the user's approval. */
+  plan?: true;
+}
+
+/** One file in the list of everything that a session produced. */
+export interface SessionArtifactRow {
+  id: string;
+  name: string;
+  kind: string;
+  size: number;
+  source: string;
+  sourceLabel: string;
+  relPath: string;
+  /** The how-manieth question it answers, from 1. */
+  turn: number;
+  at: number;
+  messageId: number;
+  /** Position among the files of its message, from 1. */
+  index: number;
+}
+
+export interface SessionArtifacts {
+  id: string;
+  count: number;
+  artifacts: SessionArtifactRow[];
+}
+
+/** The sub-agents of one past turn. */
+export interface TurnTeam {
+  turnId: string;
+  sessionId: string;
+  agents: TeamMember[];
+  control: TeamControl;
+  source: 'sessions' | 'trace' | 'none';
+  dispatchCount: number;
+}
+
+/** An entry of a workspace folder. */
+export interface WorkspaceEntry {
+  name: string;
+  dir: boolean;
+  size: number;
+  /** Relative to the workspace, with "/" as separator. */
+  rel: string;
+}
