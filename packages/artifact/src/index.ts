@@ -1,0 +1,3 @@
+export * from './sign.ts';
+export * from './zip.ts';
+export * from './zip-write.ts';

@@ -1,0 +1,58 @@
+import { crc32 } from 'node:zlib';
+
+export interface ZipEntry {
+  /** Relative path with `/` between its parts. */
+  name: string;
+  data: Uint8Array;
+}
+
+const VERSION = 20;
+const UTF8_NAMES = 0x0800;
+const FIRST_DAY = 0x0021; // 1 January 1980: equal entries must give equal bytes, so no real time enters the archive
+
+/** An archive with the entries stored as they are, in the given order. Equal entries always give equal bytes. */
+export function buildZip(entries: ZipEntry[]): Buffer {
+  const files: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let at = 0;
+  for (const { name, data } of entries) {
+    const nameBytes = Buffer.from(name);
+    const common = describe(nameBytes, data);
+    const local = Buffer.concat([word(0x04034b50), common, nameBytes, data]);
+    directory.push(word(0x02014b50), short(VERSION), common, Buffer.alloc(10), word(at), nameBytes);
+    files.push(local);
+    at += local.length;
+  }
+  const size = directory.reduce((sum, part) => sum + part.length, 0);
+  if (entries.length >= 0xffff || at + size >= 0xffffffff) throw new Error('zip64_not_supported');
+  const end = [word(0x06054b50), word(0), short(entries.length), short(entries.length), word(size), word(at), short(0)];
+  return Buffer.concat([...files, ...directory, ...end]);
+}
+
+/** The fields that the header before an entry and its line in the directory share. */
+function describe(name: Buffer, data: Uint8Array): Buffer {
+  return Buffer.concat([
+    short(VERSION),
+    short(UTF8_NAMES),
+    short(0), // stored
+    short(0),
+    short(FIRST_DAY),
+    word(crc32(data)),
+    word(data.length),
+    word(data.length),
+    short(name.length),
+    short(0),
+  ]);
+}
+
+function short(value: number): Buffer {
+  const bytes = Buffer.alloc(2);
+  bytes.writeUInt16LE(value);
+  return bytes;
+}
+
+function word(value: number): Buffer {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32LE(value);
+  return bytes;
+}

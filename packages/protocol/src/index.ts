@@ -1,0 +1,2 @@
+export type * from '#contracts/protocol';
+export * from './engine.ts';
