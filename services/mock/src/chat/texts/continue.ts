@@ -1,0 +1,96 @@
+import { isRecord } from '#common';
+import { CONTINUE_PATHS_MAX, CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
+import type { Refusal } from './refusal.ts';
+
+/** `stop`: go on with a turn that the user stopped. `retry`: take a failed turn up again. Empty: an ordinary turn. */
+export type ContinueMode = 'stop' | 'retry' | '';
+
+export interface ContinueContext {
+  mode: ContinueMode;
+  /** What the earlier turn had answered. */
+  from: string;
+  /** What it had written. */
+  paths: string[];
+  truncated: boolean;
+  /** Paths that were refused or too many. */
+  dropped: number;
+  /** An ordinary turn came with a context, which plays no part. */
+  ignored: boolean;
+}
+
+const NOTHING: ContinueContext = { mode: '', from: '', paths: [], truncated: false, dropped: 0, ignored: false };
+
+/** Checks the fields of a turn request that carry an earlier turn on. */
+export function normalizeContinue(body: unknown): ContinueContext | Refusal {
+  const { continueTurn, resume, continueFrom, continuePaths } = isRecord(body) ? body : {};
+  if (!isFlag(continueTurn)) return { error: 'bad_continue_turn', message: 'continueTurn 只接受 true / false' };
+  if (!isFlag(resume)) return { error: 'bad_resume', message: 'resume 只接受 true / false' };
+  if (continueTurn && resume) {
+    return { error: 'bad_continue_conflict', message: 'continueTurn 与 resume 不能同时为 true' };
+  }
+  if (typeof (continueFrom ?? '') !== 'string') {
+    return { error: 'bad_continue_from', message: 'continueFrom 必须是字符串' };
+  }
+  const listed = continuePaths ?? [];
+  if (!Array.isArray(listed) || listed.some((entry) => typeof entry !== 'string')) {
+    return { error: 'bad_continue_paths', message: 'continuePaths 必须是字符串数组' };
+  }
+
+  const from = clipContinueFrom(continueFrom);
+  const { paths, dropped, truncated } = sanitizePaths(listed);
+  const something = from.trim() !== '' || paths.length > 0;
+  const mode = continueTurn ? 'stop' : resume ? 'retry' : '';
+  if (!mode) return { ...NOTHING, ignored: something };
+  if (!something) {
+    return { error: 'nothing_to_continue', message: '没有可续跑的上下文：continueFrom 与 continuePaths 都为空' };
+  }
+  return { mode, from, paths, truncated: truncated || from !== (continueFrom ?? ''), dropped, ignored: false };
+}
+
+function isFlag(value: unknown): boolean {
+  return value === undefined || value === null || typeof value === 'boolean';
+}
+
+/** The usable paths, each once, and the number of those that were refused or too many. */
+export function sanitizePaths(list: unknown[]): { paths: string[]; dropped: number; truncated: boolean } {
+  const usable = list.flatMap((entry) => cleanContinuePaths([entry]));
+  const distinct = [...new Set(usable)];
+  const surplus = Math.max(0, distinct.length - CONTINUE_PATHS_MAX);
+  return {
+    paths: distinct.slice(0, CONTINUE_PATHS_MAX),
+    dropped: list.length - usable.length + surplus,
+    truncated: surplus > 0,
+  };
+}
+
+/** What is stored and shown as the user's message of such a turn. */
+export function userTextForContinue(mode: ContinueMode): string {
+  return mode ? CONTINUE_TEXT[mode] : '';
+}
+
+const WORDS = {
+  stop: {
+    head: '上一轮被用户停止。已完成/已产出的内容（节选）：',
+    files: ['已写入的文件：'],
+    tail: '请接着上文继续，不要重复已完成的步骤；如果已经完成，直接给结论。',
+  },
+  retry: {
+    head: '上一轮执行失败。已完成步骤/已写入文件：',
+    files: [],
+    tail: '请从失败处继续，不要重复已完成的部分；仍失败要说明卡在哪。',
+  },
+};
+
+/** Puts before the prompt what the earlier turn had done: each run of the agent starts without knowing it. */
+export function buildContinueAskMessage(
+  message: string,
+  context: Pick<ContinueContext, 'mode' | 'from' | 'paths'>,
+): string {
+  const { head, files, tail } = WORDS[context.mode || 'stop'];
+  const excerpt = context.from.trim() || '（没有记录到已产出的正文）';
+  const paths = context.paths.map((path) => `- ${path}`);
+  const block = [head, excerpt, ...files, ...(paths.length ? paths : ['（没有记录到已写入的文件）']), '', tail].join(
+    '\n',
+  );
+  return message.trim() ? `${block}\n\n${message}` : block;
+}
