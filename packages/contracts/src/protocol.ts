@@ -1,4 +1,6 @@
-export type Access = 'read' | 'write';
+import type { Access, GrantScope } from '#contracts/authorization';
+
+export type { Access };
 
 /** P1 is the highest (video, camera control, writes), P3 the lowest (static characteristics, statistics). */
 export type Sensitivity = 'P1' | 'P2' | 'P3';
@@ -65,4 +67,18 @@ export interface StreamGrant {
   /** Milliseconds since 1970. */
   expiresAt: number;
   protocol: 'HLS' | 'WebRTC' | 'FLV' | 'RTSP';
+}
+
+/** An app as the contracts describe it. What packages carry and services judge is `PackageManifest`. */
+export interface AppManifest {
+  appId: string;
+  name: string;
+  version: string;
+  icon?: string;
+  publisher: string;
+  entry: { type: 'page' | 'flow' | 'agent'; path: string };
+  requestedCapabilities: string[];
+  requestedScopes: GrantScope;
+  minShellVersion: string;
+  changelog?: string;
 }

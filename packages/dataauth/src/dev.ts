@@ -1,0 +1,53 @@
+import { serial } from '#common';
+import type { DataGrant, DataScope } from '#contracts/dataauth';
+import { findGrant, issueKey } from './store.ts';
+import { currentEnvId, hasPassed } from './verify.ts';
+
+const DEV_ACTOR = 'chat-devkey';
+
+const issued = new Map<string, { key: string; expiresAt: string | null }>();
+
+/**
+ * The key with which this machine's own chat reaches the capabilities of an app, or null when such keys are switched
+ * off. An app that nobody granted anything may read everything; what an owner decided about an app binds this key too.
+ */
+export function devKeyFor(app?: string | null, { ttlDays = 7 }: { ttlDays?: number } = {}): Promise<string | null> {
+  const appId = app || 'demo-app';
+  const envId = currentEnvId();
+  const id = `${envId}|${appId}`;
+  return serial(`devkey ${id}`, async () => {
+    if (process.env.DATA_DISABLE_DEVKEY === '1') return null;
+    const known = issued.get(id);
+    if (known && !isOver(known)) return known.key;
+    const grant = await findGrant(appId, envId);
+    const decided = grant !== null && !isOwn(grant);
+    if (known && decided && isOver(grant)) return known.key; // a new key would end with the grant as well
+    const { key, record } = await issueKey({
+      appId,
+      envId,
+      dataScopes: decided ? null : [everything()],
+      ttlDays,
+      createdBy: DEV_ACTOR,
+    });
+    issued.set(id, { key, expiresAt: record.expiresAt });
+    return key;
+  });
+}
+
+export function clearDevKeyCache(): void {
+  issued.clear();
+}
+
+function everything(): DataScope {
+  const access = process.env.DATA_DEVKEY_WRITE === '1' ? 'write' : 'read';
+  return { system: '*', deviceType: '*', dataDomains: ['*'], access };
+}
+
+/** Revoking the wildcard grant is a decision of the owner, and so is any grant of another author. */
+function isOwn(grant: DataGrant): boolean {
+  return grant.createdBy === DEV_ACTOR && grant.status === 'active';
+}
+
+function isOver({ expiresAt }: { expiresAt: string | null }): boolean {
+  return Boolean(expiresAt) && hasPassed(expiresAt!);
+}

@@ -1,0 +1,47 @@
+import { randomBytes } from 'node:crypto';
+import { newId, sameSecret, sha256, textOf } from '#common';
+
+export const KEY_PREFIX = 'qzkey';
+
+const ENV_ID = /^[A-Za-z0-9-]{2,40}$/;
+const APP_ID = /^[a-z][a-z0-9-]{1,38}$/;
+// Neither id may hold an underscore, so the parts are unambiguous.
+const KEY = /^qzkey_([A-Za-z0-9-]{2,40})_([a-z][a-z0-9-]{1,38})_([0-9a-f]{32})$/;
+
+export interface GeneratedKey {
+  keyId: string;
+  /** The key itself. It is shown once and stored nowhere. */
+  raw: string;
+  envId: string;
+  appId: string;
+}
+
+export function generateKey(envId: string, appId: string): GeneratedKey {
+  if (!ENV_ID.test(envId ?? '')) throw new Error(`envId 不合法：${envId ?? ''}`);
+  if (!APP_ID.test(appId ?? '')) throw new Error(`appId 不合法：${appId ?? ''}`);
+  const secret = randomBytes(16).toString('hex');
+  return { keyId: newKeyId(), raw: `${KEY_PREFIX}_${envId}_${appId}_${secret}`, envId, appId };
+}
+
+/** Takes a key apart by its shape alone; null when it is none. */
+export function parseKey(raw: unknown): { envId: string; appId: string; secret: string } | null {
+  const parts = KEY.exec(textOf(raw));
+  return parts && { envId: parts[1]!, appId: parts[2]!, secret: parts[3]! };
+}
+
+/** The only form in which a key is stored. */
+export function hashKey(raw: string): string {
+  return `sha256:${sha256(raw.trim())}`;
+}
+
+export function sameHash(a: string, b: string): boolean {
+  return sameSecret(a, b);
+}
+
+export function maskHash(hash: string): string {
+  return `${hash.slice(0, 19)}…`;
+}
+
+export function newKeyId(): string {
+  return newId('k_', 9);
+}

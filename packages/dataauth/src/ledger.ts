@@ -1,0 +1,89 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { appendLines, cachedFile, installPath, readLines } from '#common';
+import type { DataGrant, DataKeyRecord } from '#contracts/dataauth';
+
+/**
+ * Two append-only files, `keys.jsonl` and `grants.jsonl`, which several processes share. A change is a new line; the
+ * last line of a thing is its state. They are read again only when they have changed.
+ */
+interface Keys {
+  byHash: Map<string, DataKeyRecord>;
+  byId: Map<string, DataKeyRecord>;
+}
+
+interface Grants {
+  byApp: Map<string, DataGrant>;
+  byId: Map<string | null, DataGrant>;
+}
+
+export function dataDir(): string {
+  return process.env.DATA_DIR ? path.resolve(process.env.DATA_DIR) : installPath('var', 'dataauth');
+}
+
+let readKeys = keyReader();
+let readGrants = grantReader();
+
+export function keys(): Keys {
+  return readKeys(keysFile());
+}
+
+export function grants(): Grants {
+  return readGrants(grantsFile());
+}
+
+export function appendKeys(...records: DataKeyRecord[]): void {
+  appendLines(keysFile(), records);
+}
+
+export function appendGrant(grant: DataGrant): void {
+  appendLines(grantsFile(), [grant]);
+}
+
+export function grantOwner(appId: string, envId: string): string {
+  return `${envId}|${appId}`;
+}
+
+/** Forgets what was read; the next look-up reads the files. */
+export function invalidate(): void {
+  readKeys = keyReader();
+  readGrants = grantReader();
+}
+
+/** Empties both ledgers. */
+export async function resetStore(): Promise<void> {
+  fs.mkdirSync(dataDir(), { recursive: true });
+  for (const file of [keysFile(), grantsFile()]) fs.writeFileSync(file, '');
+  invalidate();
+}
+
+const keysFile = () => path.join(dataDir(), 'keys.jsonl');
+const grantsFile = () => path.join(dataDir(), 'grants.jsonl');
+
+function keyReader(): (file: string) => Keys {
+  return cachedFile((file) => {
+    const lines = readLines<DataKeyRecord>(file);
+    return { byHash: latest(lines, (line) => line.keyHash), byId: latest(lines, (line) => line.keyId) };
+  });
+}
+
+function grantReader(): (file: string) => Grants {
+  return cachedFile((file) => {
+    const lines = readLines<DataGrant>(file);
+    return {
+      byApp: latest(lines, (line) => grantOwner(line.appId, line.envId)),
+      byId: latest(lines, (line) => line.grantId),
+    };
+  });
+}
+
+/** The last line of each thing, in the order in which these lines stand in the file. */
+function latest<K, T>(lines: T[], keyOf: (line: T) => K): Map<K, T> {
+  const found = new Map<K, T>();
+  for (const line of lines) {
+    const key = keyOf(line);
+    found.delete(key);
+    found.set(key, line);
+  }
+  return found;
+}

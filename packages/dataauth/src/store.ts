@@ -1,0 +1,217 @@
+import { cutPoints, textOf } from '#common';
+import {
+  type DataGrant,
+  type DataKeyRecord,
+  type DataScope,
+  type IssuedKey,
+  KEY_KINDS,
+  type KeyKind,
+  type PublicKeyView,
+  type RotatedKey,
+} from '#contracts/dataauth';
+import { generateKey, hashKey, newKeyId } from './key.ts';
+import { appendGrant, appendKeys, grantOwner, grants, keys } from './ledger.ts';
+
+export { dataDir, invalidate, resetStore } from './ledger.ts';
+
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
+const MAX_API_SCOPES = 32;
+
+export interface IssueRequest {
+  appId: string;
+  envId: string;
+  /** Given, even empty: becomes the app's grant in the environment. Else the key falls under the grant that stands. */
+  dataScopes?: DataScope[] | null;
+  expiresAt?: string | null;
+  /** Counts when there is no `expiresAt`. */
+  ttlDays?: number | null;
+  createdBy?: string;
+  kind?: unknown;
+  label?: unknown;
+  apiScopes?: unknown;
+  capabilityScopes?: unknown;
+}
+
+/** Issues a key. Whatever is wrong with the request fails before anything is written. */
+export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
+  const { appId, envId, dataScopes, createdBy = 'system', capabilityScopes } = request;
+  const kind = normalizeKind(request.kind);
+  if (!kind) throw new Error('kind 只能是 dev | app | system');
+  const apiScopes = checkApiScopes(request.apiScopes);
+  const now = new Date();
+  const createdAt = now.toISOString();
+  const expiresAt = endOfValidity(request, now.getTime());
+  const { keyId, raw } = generateKey(envId, appId);
+  const blank = { appId, envId, dataScopes: [], expiresAt, status: 'active', createdAt, createdBy };
+  const grant = Array.isArray(dataScopes)
+    ? await upsertGrant({ grantId: newGrantId(), ...blank, dataScopes })
+    : ((await findGrant(appId, envId)) ?? { grantId: null, ...blank });
+  const record: DataKeyRecord = {
+    keyId,
+    keyHash: hashKey(raw),
+    appId,
+    envId,
+    kind,
+    label: cutPoints(textOf(request.label), 60),
+    status: 'active',
+    createdAt,
+    createdBy,
+    expiresAt: earlier(grant.expiresAt, expiresAt),
+    revokedAt: null,
+    rotateGraceUntil: null,
+    replacesKeyId: null,
+    ...(apiScopes && { apiScopes }),
+    ...(Array.isArray(capabilityScopes) && { capabilityScopes }),
+  };
+  appendKeys(record);
+  return { key: raw, keyId, record: publicKeyView(record), grant };
+}
+
+/** Ends a key at once. Null when there is no such key. */
+export async function revokeKey(
+  keyId: string,
+  { by = 'admin', reason = null }: { by?: string; reason?: string | null } = {},
+): Promise<PublicKeyView | null> {
+  const record = await findKeyById(keyId);
+  if (!record) return null;
+  const revokedAt = new Date().toISOString();
+  const revoked: DataKeyRecord = { ...record, status: 'revoked', revokedAt, revokedBy: by, revokeReason: reason };
+  appendKeys(revoked);
+  return publicKeyView(revoked);
+}
+
+/**
+ * Replaces a key by a new one with the same rights and end; the old one goes on working for the grace time.
+ * Null when there is no such key or it was revoked: a revoked key never comes back.
+ */
+export async function rotateKey(
+  keyId: string,
+  options: { by?: string; graceHours?: number | null } = {},
+): Promise<RotatedKey | null> {
+  const old = await findKeyById(keyId);
+  if (!old || old.status === 'revoked') return null;
+  const hours = Number(options.graceHours ?? graceHours());
+  const now = Date.now();
+  const rotatedAt = new Date(now).toISOString();
+  const graceUntil = new Date(now + (Number.isFinite(hours) ? hours : 0) * HOUR_MS).toISOString();
+  const next = generateKey(old.envId, old.appId);
+  const record: DataKeyRecord = {
+    ...old,
+    keyId: next.keyId,
+    keyHash: hashKey(next.raw),
+    createdAt: rotatedAt,
+    createdBy: options.by ?? 'admin',
+    status: 'active',
+    revokedAt: null,
+    rotateGraceUntil: null,
+    replacesKeyId: keyId,
+    replacedByKeyId: undefined,
+    rotatedAt: undefined,
+  };
+  appendKeys(
+    { ...old, status: 'rotating', rotateGraceUntil: graceUntil, replacedByKeyId: next.keyId, rotatedAt },
+    record,
+  );
+  return { key: next.raw, keyId: next.keyId, graceUntil, record: publicKeyView(record) };
+}
+
+export async function findKeyByHash(keyHash: string): Promise<DataKeyRecord | null> {
+  return keys().byHash.get(keyHash) ?? null;
+}
+
+export async function findKeyById(keyId: string): Promise<DataKeyRecord | null> {
+  return keys().byId.get(keyId) ?? null;
+}
+
+/** The latest state of each key, newest first. */
+export async function listKeys(
+  filter: { appId?: string | null; status?: string | null; kind?: string | null } = {},
+): Promise<DataKeyRecord[]> {
+  return [...keys().byId.values()]
+    .filter((key) => !filter.appId || key.appId === filter.appId)
+    .filter((key) => !filter.status || key.status === filter.status)
+    .filter((key) => !filter.kind || (key.kind ?? 'app') === filter.kind)
+    .reverse()
+    .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0));
+}
+
+/** The app's grant in an environment, whatever its status. */
+export async function findGrant(appId: string, envId: string): Promise<DataGrant | null> {
+  return grants().byApp.get(grantOwner(appId, envId)) ?? null;
+}
+
+/** Writes a grant as it is given. It replaces the app's grant in that environment. */
+export async function upsertGrant(grant: DataGrant): Promise<DataGrant> {
+  appendGrant(grant);
+  return grant;
+}
+
+/** The latest state of each grant; the one written last stands last. */
+export async function listGrants(filter: { appId?: string | null; status?: string | null } = {}): Promise<DataGrant[]> {
+  return [...grants().byId.values()]
+    .filter((grant) => !filter.appId || grant.appId === filter.appId)
+    .filter((grant) => !filter.status || grant.status === filter.status);
+}
+
+export function normalizeKind(kind: unknown): KeyKind | null {
+  const text = textOf(kind).toLowerCase() || 'app';
+  return KEY_KINDS.find((known) => known === (text === 'base' ? 'dev' : text)) ?? null;
+}
+
+/** How long a replaced key goes on working unless the caller says otherwise. */
+export function graceHours(): number {
+  const hours = Number(process.env.DATA_KEY_GRACE_HOURS || 24);
+  return Number.isFinite(hours) && hours >= 0 ? hours : 24;
+}
+
+export function publicKeyView(record: DataKeyRecord): PublicKeyView;
+export function publicKeyView(record: DataKeyRecord | null): PublicKeyView | null;
+export function publicKeyView(record: DataKeyRecord | null): PublicKeyView | null {
+  return (
+    record && {
+      keyId: record.keyId,
+      appId: record.appId,
+      envId: record.envId,
+      kind: record.kind ?? 'app',
+      label: record.label ?? '',
+      status: record.status,
+      createdAt: record.createdAt,
+      createdBy: record.createdBy,
+      expiresAt: record.expiresAt,
+      revokedAt: record.revokedAt ?? null,
+      rotateGraceUntil: record.rotateGraceUntil ?? null,
+      replacesKeyId: record.replacesKeyId ?? null,
+      apiScopes: record.apiScopes ?? null,
+      capabilityScopes: record.capabilityScopes ?? null,
+    }
+  );
+}
+
+const newGrantId = () => newKeyId().replace('k_', 'g_');
+
+function checkApiScopes(given: unknown): string[] | null {
+  if (given === undefined || given === null) return null;
+  if (!Array.isArray(given) || given.length > MAX_API_SCOPES) throw new Error('apiScopes 必须是最多 32 条的数组');
+  const scopes = given.map(textOf).filter(Boolean);
+  const wrong = scopes.find((scope) => scope.length > 64 || !(scope.startsWith('/') || scope === '*'));
+  if (wrong) throw new Error(`apiScopes 非法（需以 / 开头或 *）: ${wrong}`);
+  return scopes;
+}
+
+function endOfValidity({ expiresAt, ttlDays }: IssueRequest, now: number): string | null {
+  if (expiresAt) {
+    if (Number.isNaN(Date.parse(expiresAt))) throw new Error(`expiresAt 不是有效的时间：${expiresAt}`);
+    return expiresAt;
+  }
+  if (!ttlDays) return null;
+  const end = new Date(now + ttlDays * DAY_MS);
+  if (Number.isNaN(end.getTime())) throw new Error(`ttlDays 不是有效的天数：${ttlDays}`);
+  return end.toISOString();
+}
+
+/** A key never outlives its grant, nor its own term under a longer grant. */
+function earlier(a: string | null, b: string | null): string | null {
+  if (!a || !b) return a || b;
+  return Date.parse(b) < Date.parse(a) ? b : a;
+}

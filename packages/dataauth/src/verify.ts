@@ -1,0 +1,67 @@
+import type { DataGrant, DataKeyReason, ResolvedKey } from '#contracts/dataauth';
+import { hashKey, parseKey } from './key.ts';
+import { findGrant, findKeyByHash } from './store.ts';
+
+/** Why a key was refused: the status to answer with, and a text that may be shown. */
+export class DataKeyError extends Error {
+  override readonly name = 'DataKeyError';
+  readonly reason: DataKeyReason;
+  readonly status: number;
+  readonly detail?: Record<string, unknown>;
+
+  constructor(reason: DataKeyReason, status: number, message: string, detail?: Record<string, unknown>) {
+    super(message);
+    this.reason = reason;
+    this.status = status;
+    if (detail) this.detail = detail;
+  }
+}
+
+/** The environment that this process serves. */
+export function currentEnvId(): string {
+  return process.env.DATA_ENV_ID || 'dev-cloud-gz';
+}
+
+/** Turns a presented key into the app it stands for and that app's grant, or refuses it with a `DataKeyError`. */
+export async function resolveKey(
+  raw: string | null | undefined,
+  { envId = currentEnvId(), now = Date.now() }: { envId?: string; now?: number } = {},
+): Promise<ResolvedKey> {
+  if (!raw) throw new DataKeyError('unauthorized_app', 401, '缺少 X-Data-API-Key（fail-closed）');
+  const parts = parseKey(raw);
+  if (!parts) throw new DataKeyError('invalid_key', 400, 'KEY 形态不合法：应为 qzkey_<envId>_<appId>_<32hex>');
+  const record = await findKeyByHash(hashKey(raw));
+  if (!record) throw new DataKeyError('unauthorized_app', 401, 'KEY 不存在或已被替换');
+  const { keyId, status, expiresAt, rotateGraceUntil = null, revokedAt = null } = record;
+  const refuse = (reason: DataKeyReason, message: string, detail: Record<string, unknown>) => {
+    throw new DataKeyError(reason, 403, message, detail);
+  };
+  if (status === 'revoked') refuse('key_revoked', 'KEY 已被吊销', { keyId, revokedAt });
+  if (status === 'rotating' && hasPassed(rotateGraceUntil ?? '', now)) {
+    refuse('key_grace_expired', 'KEY 已轮换且双活窗口已过，请使用新 KEY', { keyId, rotateGraceUntil });
+  }
+  if (status !== 'active' && status !== 'rotating') refuse('key_revoked', `KEY 状态不可用：${status}`, { keyId });
+  if (expiresAt && hasPassed(expiresAt, now)) {
+    refuse('key_expired', `KEY 已过期（${expiresAt}）`, { keyId, expiresAt });
+  }
+  if (record.envId !== envId) {
+    const detail = { keyId, keyEnvId: record.envId, currentEnvId: envId };
+    refuse('env_mismatch', `KEY 属于环境 ${record.envId}，当前环境 ${envId}`, detail);
+  }
+  // Once more by the key itself: an edited ledger line must not move a key into another environment.
+  if (parts.envId !== envId) {
+    refuse('env_mismatch', 'KEY 明文环境段与当前环境不一致', { keyEnvId: parts.envId, currentEnvId: envId });
+  }
+  const grant = await findGrant(record.appId, record.envId);
+  return { keyId, appId: record.appId, envId: record.envId, grant: inForce(grant, now), record };
+}
+
+/** Whether a time lies in the past. One that cannot be read counts as past, so that damage never extends a right. */
+export function hasPassed(time: string, now = Date.now()): boolean {
+  return !(Date.parse(time) >= now);
+}
+
+function inForce(grant: DataGrant | null, now: number): DataGrant | null {
+  if (grant?.status !== 'active') return null;
+  return grant.expiresAt && hasPassed(grant.expiresAt, now) ? null : grant;
+}
