@@ -1,0 +1,43 @@
+import { request } from './request.ts';
+
+export interface RunEnv {
+  mode: 'desktop' | 'web';
+  /** The gateway's address without a slash at its end; empty in web mode, where the page's own origin answers. */
+  base: string;
+  /** Whether a data asset service is configured. */
+  configured: boolean;
+  // biome-ignore lint/suspicious/noExplicitAny: the gateway's view of its services, read by the pages that show it
+  services: any;
+}
+
+export interface DavudovEnv {
+  /** The desktop's gateway address as it was given. */
+  desktopBase(): string;
+  /** Whether the page runs in the desktop client or in the web client, found out once a page. Never fails. */
+  detect(): Promise<RunEnv>;
+}
+
+const DETECT_LIMIT_MS = 2000;
+
+export function openEnv(): DavudovEnv {
+  const given = window.DAVUDOV_API || new URLSearchParams(location.search).get('api');
+  const base = given || `http://${location.hostname || '127.0.0.1'}:18080`;
+  let detection: Promise<RunEnv> | undefined;
+  return {
+    desktopBase: () => base,
+    detect() {
+      detection ??= detectEnv(base.replace(/\/+$/, ''));
+      return detection;
+    },
+  };
+}
+
+async function detectEnv(desktopBase: string): Promise<RunEnv> {
+  const own = await request('/services', { timeoutMs: DETECT_LIMIT_MS });
+  if (own.ok && own.data?.mode === 'web') {
+    return { mode: 'web', base: '', configured: Boolean(own.data.configured), services: own.data };
+  }
+  const gateway = await request(`${desktopBase}/services`, { timeoutMs: DETECT_LIMIT_MS });
+  const services = (gateway.ok && gateway.data) || null;
+  return { mode: 'desktop', base: desktopBase, configured: Boolean(services?.configured), services };
+}

@@ -1,0 +1,18 @@
+export { desktopBridge } from './bridge.ts';
+export { copyText, flashTip } from './copy.ts';
+export { clockTime, twoDigits } from './formats.ts';
+export { latest } from './latest.ts';
+export { type Layer, type LayerOptions, layer } from './layer.ts';
+export { onMessage, type ShellMessage, tellShell } from './messages.ts';
+export { t } from './prefs.ts';
+export {
+  eventFrames,
+  failureText,
+  type Reply,
+  type RequestOptions,
+  readEvents,
+  request,
+  type StreamEnd,
+} from './request.ts';
+export { type Store, store, tabStore } from './store.ts';
+export { toast } from './toast.ts';

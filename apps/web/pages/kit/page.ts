@@ -1,0 +1,28 @@
+import { applyBrand, type Brand, startBrand } from './brand.ts';
+import type { DesktopBridge } from './bridge.ts';
+import { type DavudovEnv, openEnv } from './env.ts';
+import { type DavudovPrefs, startPrefs } from './prefs.ts';
+import { type DavudovTheme, startTheme, wireThemeSelect } from './theme.ts';
+
+declare global {
+  interface Window {
+    /** The local gateway's address, written into the page by the server that sends it. */
+    DAVUDOV_API?: string;
+    davudovShell?: DesktopBridge;
+    davudovEnv: DavudovEnv;
+    davudovPrefs: DavudovPrefs;
+    davudovTheme: DavudovTheme;
+    davudovThemeSelect: typeof wireThemeSelect;
+    davudovBrandApply: typeof applyBrand;
+    davudovBrand?: Brand;
+  }
+}
+
+// Every page imports this module first: text size, language, theme and brand hold from the first paint, and the page
+// follows when another document of the client changes them.
+window.davudovEnv = openEnv();
+window.davudovPrefs = startPrefs();
+window.davudovTheme = startTheme();
+window.davudovThemeSelect = wireThemeSelect;
+window.davudovBrandApply = applyBrand;
+void startBrand(window.davudovEnv);

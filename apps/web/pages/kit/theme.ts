@@ -1,0 +1,69 @@
+import { desktopBridge } from './bridge.ts';
+import { onMessage, tellFrames } from './messages.ts';
+import { store } from './store.ts';
+
+/** The themes differ in the window's top bar alone; `bar` are the colours that the desktop host gives its buttons there. */
+const THEMES = [
+  { id: 'brand', label: '品牌浅色', bar: { color: '#007D73', symbolColor: '#FFFFFF' } },
+  { id: 'brand-dark', label: '品牌深色（仅顶栏）', bar: { color: '#0A2422', symbolColor: '#E6F7F6' } },
+  { id: 'classic', label: '经典深色（仅顶栏）', bar: { color: '#0E121A', symbolColor: '#E6E9EF' } },
+] as const;
+
+export type ThemeId = (typeof THEMES)[number]['id'];
+
+export interface DavudovTheme {
+  THEMES: { id: ThemeId; label: string }[];
+  current(): ThemeId;
+  /** Applies, stores and passes on a theme; one that there is not becomes `brand`. Gives the one applied. */
+  apply(id: string): ThemeId;
+}
+
+const KEY = 'davudov.theme';
+
+export function startTheme(): DavudovTheme {
+  show(current());
+  window.addEventListener('storage', ({ key, newValue }) => {
+    if (key === KEY && isTheme(newValue)) show(newValue);
+  });
+  onMessage('davudov:theme', ({ theme }) => {
+    if (isTheme(theme)) show(theme);
+  });
+  return { THEMES: THEMES.map(({ id, label }) => ({ id, label })), current, apply };
+}
+
+function isTheme(id: unknown): id is ThemeId {
+  return THEMES.some((theme) => theme.id === id);
+}
+
+function current(): ThemeId {
+  const stored = store.get(KEY);
+  return isTheme(stored) ? stored : 'brand';
+}
+
+function apply(id: string): ThemeId {
+  const theme = show(id);
+  store.set(KEY, theme);
+  tellFrames({ type: 'davudov:theme', theme });
+  return theme;
+}
+
+/** Changes this document only: what a message brought is never passed on, so that frames don't echo each other. */
+function show(id: string): ThemeId {
+  const { id: theme, bar } = THEMES.find((known) => known.id === id) ?? THEMES[0];
+  document.documentElement.dataset.theme = theme;
+  try {
+    desktopBridge()?.setTitleBar?.({ ...bar });
+  } catch {
+    // the bar keeps its colours
+  }
+  window.dispatchEvent(new CustomEvent('davudov:theme', { detail: { theme } }));
+  return theme;
+}
+
+/** Fills a drop-down with the themes and lets it choose among them. */
+export function wireThemeSelect(select: HTMLSelectElement | null): void {
+  if (!select) return;
+  select.replaceChildren(...THEMES.map(({ id, label }) => new Option(label, id)));
+  select.value = current();
+  select.addEventListener('change', () => apply(select.value));
+}

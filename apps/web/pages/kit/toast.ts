@@ -1,0 +1,27 @@
+const TOAST_MS = 2400;
+
+/** Says something in passing, at the bottom of the page. Toasts don't replace each other. */
+export function toast(text: string, ms = TOAST_MS): void {
+  const tray = toastTray();
+  const note = document.createElement('div');
+  note.className = 'toast';
+  note.textContent = text;
+  tray.append(note);
+  tray.hidePopover();
+  tray.showPopover(); // shown last, so that it stands above a dialog that opened meanwhile
+  setTimeout(() => {
+    note.remove();
+    if (!tray.childElementCount) tray.hidePopover();
+  }, ms);
+}
+
+function toastTray(): HTMLElement {
+  const known = document.querySelector<HTMLElement>('.toasts');
+  if (known) return known;
+  const tray = document.createElement('div');
+  tray.className = 'toasts';
+  tray.popover = 'manual';
+  tray.role = 'status';
+  document.body.append(tray);
+  return tray;
+}
