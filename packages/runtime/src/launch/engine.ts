@@ -1,0 +1,118 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { installPath, installRoot, isRecord, readJson, textOf } from '#common';
+
+export interface EngineEntry {
+  /** The agent runtime's command-line entry script. */
+  bin: string;
+  source: 'env' | 'bundled' | 'machine';
+  exists: boolean;
+}
+
+/** The agent runtime in use: the one that `DAVUDOV_DSH_BIN` names, the install's own, or one installed on the machine. */
+export function resolveDsh(): EngineEntry {
+  const named = process.env.DAVUDOV_DSH_BIN;
+  if (named) return { bin: named, source: 'env', exists: fs.existsSync(named) };
+  const bundled = bundledDsh();
+  if (fs.existsSync(bundled)) return { bin: bundled, source: 'bundled', exists: true };
+  const places = machinePlaces().map(entryOf);
+  const found = places.find((bin) => fs.existsSync(bin));
+  return { bin: found ?? places.at(-1)!, source: 'machine', exists: found !== undefined };
+}
+
+/** Where the install folder's own agent runtime has its entry script, whether or not it is there. */
+export function bundledDsh(): string {
+  return entryOf(installPath('dsh'));
+}
+
+/** The entry script that a package names as its command, else the usual place. */
+function entryOf(folder: string): string {
+  const { bin } = readJson<{ bin?: unknown }>(path.join(folder, 'package.json'), {}, isRecord);
+  const named = textOf(isRecord(bin) ? Object.values(bin)[0] : bin);
+  return path.join(folder, named || 'bin/dsh.js');
+}
+
+function machinePlaces(): string[] {
+  const { LOCALAPPDATA, ProgramFiles } = process.env;
+  return [
+    ...(LOCALAPPDATA ? [path.join(LOCALAPPDATA, 'Programs', 'DSH', 'resources', 'app.asar.unpacked')] : []),
+    ...(ProgramFiles ? [path.join(ProgramFiles, 'DSH', 'resources', 'app.asar.unpacked')] : []),
+    path.join(os.homedir(), '.dsh', 'app'),
+  ];
+}
+
+/** The program that runs the agent runtime and the tool servers. */
+export function resolveNode(): string {
+  if (process.env.DAVUDOV_NODE) return process.env.DAVUDOV_NODE;
+  const bundled = installPath('runtime', 'node.exe');
+  return fs.existsSync(bundled) ? bundled : process.execPath;
+}
+
+/** The folder that the agent works in. */
+export function readWorkspaceDir(): string {
+  const named = process.env.DAVUDOV_WORKSPACE;
+  if (named && created(named)) return path.resolve(named);
+  const chosen = textOf(readConfig('workspace.json').path);
+  if (chosen && fs.existsSync(chosen)) return path.resolve(chosen);
+  const usual = path.join(os.homedir(), 'DavudovTarnello', 'workspace');
+  return created(usual) ? usual : installRoot();
+}
+
+function created(folder: string): boolean {
+  try {
+    fs.mkdirSync(folder, { recursive: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The model's API key; empty when there is none. */
+export function resolveApiKey(): string {
+  if (process.env.DEEPSEEK_API_KEY) return process.env.DEEPSEEK_API_KEY.trim();
+  const saved = textOf(readConfig('model.json').apiKey);
+  if (saved && !saved.startsWith('<')) return saved;
+  try {
+    return fs.readFileSync(path.join(os.homedir(), '.dsh', 'secrets', 'deepseek.key'), 'utf8').trim();
+  } catch {
+    return '';
+  }
+}
+
+const VENDOR_BASE = /^https?:\/\/api\.deepseek\.com(\/v1)?$/i;
+
+/** The model endpoint and the model's name, as saved in the settings. */
+export function resolveModelConfig(): { baseUrl: string; model: string } {
+  const { baseUrl, model } = readConfig('model.json');
+  const base = textOf(baseUrl).replace(/\/+$/, '');
+  return {
+    // the agent runtime talks to the vendor at another level than the one that people copy from its documentation
+    baseUrl: VENDOR_BASE.test(base) ? 'https://api.deepseek.com/anthropic' : base,
+    model: typeof model === 'string' ? model : '',
+  };
+}
+
+export interface RuntimeConfig {
+  /** Seconds without any output after which a run counts as stalled. */
+  stallSeconds: number;
+  /** Attempts of one turn, the first included. */
+  retries: number;
+}
+
+export function readRuntimeConfig(): RuntimeConfig {
+  const { stallSeconds, retries } = readConfig('runtime.json');
+  return {
+    stallSeconds: typeof stallSeconds === 'number' && stallSeconds >= 15 ? stallSeconds : 120,
+    retries: typeof retries === 'number' && retries >= 1 ? Math.min(5, retries) : 3,
+  };
+}
+
+/** The local gateway, as the tool servers reach it. */
+export function gatewayBase(): string {
+  return process.env.DAVUDOV_MOCK || 'http://127.0.0.1:18080';
+}
+
+function readConfig(name: string): Record<string, unknown> {
+  return readJson(installPath('config', name), {}, isRecord);
+}
