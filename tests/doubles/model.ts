@@ -20,11 +20,11 @@ import { serve } from '../support.ts';
  *   {"break":true}                            the connection is cut
  *   {"fail":"overloaded_error"}               an error inside the running stream
  *   {"stop":"max_tokens"}                     another reason for the end of this answer
- *   {"error":429,"times":2,"message":"slow"}  refuses with this status, `times` times (always without it);
- *                                             must be the first step; "retryAfter" gives seconds, at first 0
+ *   {"error":429,"times":2,"message":"slow"}  refuses with this status before it answers: `times` times, or always;
+ *                                             "retryAfter" names the seconds to wait, 0 without it
  *
- * Asked more often than the script has entries, it says "OK". `modelScript` writes such a message. A sub-agent's
- * prompt may hold a script of its own.
+ * Entries that were not used up go on through later messages without a script. `modelScript` writes such a message.
+ * A sub-agent's prompt may hold a script of its own.
  */
 export interface ScriptedModel {
   /** For `DEEPSEEK_BASE_URL`. */
@@ -73,14 +73,19 @@ export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
 
 export async function startModel(t: TestContext): Promise<ScriptedModel> {
   const requests: ModelRequest[] = [];
-  const refusals = new Map<string, number>();
+  const asked = new Map<string, number>();
   const server = createServer((req, res) => {
-    answer(req, res, requests, refusals).catch((error) => refuse(res, 500, String(error)));
+    answer(req, res, requests, asked).catch((error) => refuse(res, 500, String(error)));
   });
   return { url: await serve(t, server), requests };
 }
 
-async function answer(req: IncomingMessage, res: ServerResponse, requests: ModelRequest[], refusals: Refusals) {
+async function answer(
+  req: IncomingMessage,
+  res: ServerResponse,
+  requests: ModelRequest[],
+  asked: Map<string, number>,
+): Promise<void> {
   if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
   const chunks: Buffer[] = [];
   for await (const chunk of req) chunks.push(chunk);
@@ -91,20 +96,28 @@ async function answer(req: IncomingMessage, res: ServerResponse, requests: Model
   if (fault) return refuse(res, 400, fault);
 
   const steps = nextSteps(request.body.messages);
-  const first = steps[0];
-  if (typeof first === 'object' && 'error' in first && mayRefuse(refusals, request.body, first.times)) {
-    return refuse(res, first.error, first.message ?? `scripted error ${first.error}`, first.retryAfter ?? 0);
+  const refusal = nextRefusal(steps, request.body, asked);
+  if (refusal) {
+    return refuse(res, refusal.error, refusal.message ?? `scripted ${refusal.error}`, refusal.retryAfter ?? 0);
   }
   await stream(res, request.body, steps);
 }
 
-type Refusals = Map<string, number>;
+/** The refusal whose turn it is when the same question comes again and again. */
+function nextRefusal(steps: ModelStep[], body: ModelRequest['body'], asked: Map<string, number>): Refusal | undefined {
+  const question = JSON.stringify(body.messages);
+  let before = asked.get(question) ?? 0;
+  asked.set(question, before + 1);
+  return steps.filter(isRefusal).find(({ times = Number.POSITIVE_INFINITY }) => {
+    before -= times;
+    return before < 0;
+  });
+}
 
-function mayRefuse(refusals: Refusals, body: ModelRequest['body'], times = Number.POSITIVE_INFINITY): boolean {
-  const asked = JSON.stringify(body.messages);
-  const count = (refusals.get(asked) ?? 0) + 1;
-  refusals.set(asked, count);
-  return count <= times;
+type Refusal = Extract<ModelStep, { error: number }>;
+
+function isRefusal(step: ModelStep): step is Refusal {
+  return typeof step === 'object' && 'error' in step;
 }
 
 /** What the real endpoint refuses, so that a caller that breaks its rules fails here too. */
@@ -130,23 +143,39 @@ function blocksOf(content: string | ModelBlock[]): ModelBlock[] {
 }
 
 function nextSteps(messages: ModelRequest['body']['messages']): ModelStep[] {
-  const asked = messages.findLastIndex(
-    ({ role, content }) => role === 'user' && blocksOf(content).some((block) => block.type === 'text'),
+  const texts = messages.map(({ role, content }) =>
+    role === 'user'
+      ? blocksOf(content)
+          .map((block) => block.text ?? '')
+          .join('')
+      : '',
   );
-  const text = blocksOf(messages[asked]!.content)
-    .map((block) => block.text ?? '')
-    .join('');
-  const script = scriptIn(text);
-  if (!script) return text.match(/.{1,8}/gsu) ?? [];
-  const step = script[messages.slice(asked).filter(({ role }) => role === 'assistant').length] ?? 'OK';
-  return Array.isArray(step) ? step : [step];
+  const asked = texts.findLastIndex((text) => text.includes(MARK));
+  const answers = asked < 0 ? [] : answersOf(scriptIn(texts[asked]!));
+  const given = messages.slice(asked + 1).filter(({ role }) => role === 'assistant').length;
+  return answers[given] ?? texts.at(-1)!.match(/.{1,8}/gsu) ?? ['OK'];
 }
 
+/** An entry that only refuses belongs to the answer after it. */
+function answersOf(script: (ModelStep | ModelStep[])[]): ModelStep[][] {
+  const answers: ModelStep[][] = [];
+  let steps: ModelStep[] = [];
+  for (const entry of script) {
+    steps.push(...[entry].flat());
+    if (steps.every(isRefusal)) continue;
+    answers.push(steps);
+    steps = [];
+  }
+  return steps.length ? [...answers, steps] : answers;
+}
+
+const MARK = 'MODEL:[';
+
 /** The last script of a message: earlier ones belong to quoted messages. */
-function scriptIn(text: string): (ModelStep | ModelStep[])[] | null {
-  let found = null;
-  for (let at = text.indexOf('MODEL:['); at >= 0; at = text.indexOf('MODEL:[', at)) {
-    const start = at + 'MODEL:'.length;
+function scriptIn(text: string): (ModelStep | ModelStep[])[] {
+  let found = [];
+  for (let at = text.indexOf(MARK); at >= 0; at = text.indexOf(MARK, at)) {
+    const start = at + MARK.length - 1;
     at = endOfList(text, start);
     found = JSON.parse(text.slice(start, at));
   }
@@ -197,6 +226,7 @@ async function stream(res: ServerResponse, body: ModelRequest['body'], steps: Mo
       send('content_block_delta', { index, delta: { type: 'input_json_delta', partial_json: json.slice(7) } });
       stop ||= 'tool_use';
     } else if ('wait' in step) await wait(step.wait);
+    else if ('error' in step) continue;
     else if ('hang' in step) return;
     else if ('break' in step) return void res.destroy();
     else if ('fail' in step) {

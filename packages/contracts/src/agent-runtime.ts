@@ -9,6 +9,15 @@ export type AgentLine =
   | { type: 'status'; phase: string }
   | { type: 'warning'; message: string };
 
+/**
+ * The folder under `<home>/sessions/` that holds the sessions of a working folder; in it each session has a folder
+ * named by its id. Empty for an empty path.
+ */
+export function sessionDirName(cwd: string): string {
+  const folder = cwd.trim();
+  return folder && `--${folder.replace(/[^A-Za-z0-9._-]+/g, '-')}--`;
+}
+
 /** The first line of a session file. Times are epoch milliseconds. */
 export interface SessionHeader {
   type: 'session';
@@ -24,8 +33,9 @@ export interface SessionHeader {
 
 /** Every further line of a session file. */
 export type SessionEvent = { time: number } & (
-  | { type: 'session/title'; data: { title: string } }
   | { type: 'user/message'; data: { content: MessageBlock[] } }
+  /** Told to the model by the runtime itself; no person wrote or reads it. */
+  | { type: 'context/message'; data: { content: MessageBlock[] } }
   | { type: 'assistant/message'; data: { message: AssistantMessage; usage: MessageUsage } }
   | { type: 'tool/call'; data: { callId: string; name: string; arguments: Record<string, unknown> } }
   | { type: 'tool/result'; data: { callId: string; message: { isError: boolean; content: MessageBlock[] } } }

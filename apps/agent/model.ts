@@ -1,0 +1,215 @@
+import { once } from 'node:events';
+import http from 'node:http';
+import https from 'node:https';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { transportCode } from '#common/http/client';
+import { splitLines } from '#common/processes';
+import { cutPoints, isRecord } from '#common/text';
+import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';
+
+export interface Endpoint {
+  /** Without a slash at its end; `/v1/messages` comes after it. */
+  url: string;
+  key: string;
+  model: string;
+  maxTokens: number;
+}
+
+export interface Message {
+  role: 'user' | 'assistant';
+  content: MessageBlock[];
+}
+
+export interface ToolDescription {
+  name: string;
+  description: string;
+  input_schema: object;
+}
+
+export interface Question {
+  system: string;
+  tools: ToolDescription[];
+  messages: Message[];
+}
+
+export interface Reply {
+  content: MessageBlock[];
+  calls: ToolCall[];
+  /** `max_tokens` when the answer was cut off. */
+  stopReason: string;
+  usage: MessageUsage;
+}
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  /** Null when the model's input was cut off or is no JSON object. */
+  input: Record<string, unknown> | null;
+}
+
+/** Told while a reply comes in. */
+export interface ReplyListener {
+  text(piece: string): void;
+  thinking(): void;
+  /** Something arrived, whatever it was. */
+  alive(): void;
+}
+
+/** Waits before the second, third and fourth attempt, where the endpoint names none. */
+const RETRY_WAITS_MS = [500, 2000, 5000];
+const LONGEST_WAIT_MS = 60_000;
+
+/** Asks once, and again after rate limits and broken connections, as long as nothing of the answer was passed on. */
+export async function askModel(endpoint: Endpoint, question: Question, listener: ReplyListener): Promise<Reply> {
+  const waits = [...RETRY_WAITS_MS];
+  for (;;) {
+    const reading = new ReplyReader(listener);
+    try {
+      await send(endpoint, question, reading);
+      return reading.reply();
+    } catch (error) {
+      const pause = waits.shift();
+      if (!(error instanceof ModelError) || !error.passing || reading.begun || !pause) throw error;
+      const waitMs = error.retryAfterMs ?? pause;
+      if (waitMs > LONGEST_WAIT_MS) throw error;
+      await wait(waitMs);
+    }
+  }
+}
+
+/** `passing`: the same question may succeed a little later. */
+class ModelError extends Error {
+  readonly passing: boolean;
+  readonly retryAfterMs?: number;
+
+  constructor(reason: string, passing: boolean, retryAfterMs?: number) {
+    super(`model endpoint: ${reason}`);
+    this.passing = passing;
+    this.retryAfterMs = retryAfterMs;
+  }
+}
+
+async function send(endpoint: Endpoint, question: Question, reading: ReplyReader): Promise<void> {
+  const { request } = endpoint.url.startsWith('https:') ? https : http;
+  const asking = request(`${endpoint.url}/v1/messages`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key },
+  });
+  asking.on('error', () => {}); // also reported where the reply is awaited or read
+  asking.end(JSON.stringify({ model: endpoint.model, max_tokens: endpoint.maxTokens, stream: true, ...question }));
+  try {
+    const [reply] = (await once(asking, 'response')) as [http.IncomingMessage];
+    if (reply.statusCode !== 200) throw await refusal(reply);
+    const lines = splitLines((line) => reading.line(line));
+    for await (const chunk of reply) lines.write(chunk);
+  } catch (error) {
+    if (error instanceof ModelError) throw error;
+    // The code alone: the address in the message could be taken for a status
+    const code = transportCode(error);
+    throw new ModelError(code, code === 'ECONNRESET' || code === 'ETIMEDOUT' || code === 'EPIPE');
+  }
+}
+
+async function refusal(reply: http.IncomingMessage): Promise<ModelError> {
+  const status = reply.statusCode ?? 0;
+  const body = await text(reply);
+  const retryAfter = Number(reply.headers['retry-after'] ?? Number.NaN);
+  return new ModelError(
+    `${status} ${faultText(body)}`,
+    status === 408 || status === 429 || status >= 500,
+    retryAfter >= 0 ? retryAfter * 1000 : undefined,
+  );
+}
+
+function faultText(body: string): string {
+  try {
+    const { error } = JSON.parse(body);
+    return `${error.type}: ${error.message}`;
+  } catch {
+    return cutPoints(body.trim(), 300);
+  }
+}
+
+/** Puts a reply together from the events of its stream. */
+class ReplyReader {
+  /** Some of the answer's text was passed on and cannot be taken back. */
+  begun = false;
+  readonly #listener: ReplyListener;
+  readonly #blocks: MessageBlock[] = [];
+  readonly #inputs: string[] = [];
+  #inputTokens = 0;
+  #outputTokens = 0;
+  #stopReason = '';
+  #ended = false;
+
+  constructor(listener: ReplyListener) {
+    this.#listener = listener;
+  }
+
+  line(line: string): void {
+    if (!line.startsWith('data:')) return;
+    this.#listener.alive();
+    const event = JSON.parse(line.slice('data:'.length));
+    if (event.type === 'message_start') this.#inputTokens = countInput(event.message.usage);
+    if (event.type === 'content_block_start') this.#start(event.index, event.content_block);
+    if (event.type === 'content_block_delta') this.#add(event.index, event.delta);
+    if (event.type === 'message_delta') {
+      this.#stopReason = event.delta.stop_reason;
+      this.#outputTokens = event.usage?.output_tokens ?? 0;
+    }
+    if (event.type === 'message_stop') this.#ended = true;
+    if (event.type === 'error') throw new ModelError(`${event.error.type}: ${event.error.message}`, true);
+  }
+
+  #start(index: number, block: MessageBlock): void {
+    this.#blocks[index] = block;
+    this.#inputs[index] = '';
+    if (block.type === 'thinking') this.#listener.thinking();
+  }
+
+  #add(index: number, delta: Record<string, string>): void {
+    const block = this.#blocks[index]!;
+    if (delta.type === 'input_json_delta') this.#inputs[index] = `${this.#inputs[index]}${delta.partial_json}`;
+    if (delta.type === 'thinking_delta') block.thinking = `${block.thinking ?? ''}${delta.thinking}`;
+    if (delta.type === 'signature_delta') block.signature = delta.signature;
+    if (delta.type === 'text_delta' && delta.text) {
+      block.text += delta.text;
+      this.begun = true;
+      this.#listener.text(delta.text);
+    }
+  }
+
+  reply(): Reply {
+    if (!this.#ended) throw new ModelError('ECONNRESET: the answer broke off', true);
+    const calls: ToolCall[] = [];
+    for (const [index, block] of this.#blocks.entries()) {
+      if (block.type !== 'tool_use') continue;
+      const input = parseInput(this.#inputs[index]!);
+      block.input = input ?? {};
+      calls.push({ id: String(block.id), name: String(block.name), input });
+    }
+    const usage = {
+      inputTokens: this.#inputTokens,
+      outputTokens: this.#outputTokens,
+      totalTokens: this.#inputTokens + this.#outputTokens,
+    };
+    const content = this.#blocks.filter((block) => block.type !== 'text' || block.text);
+    return { content, calls, stopReason: this.#stopReason, usage };
+  }
+}
+
+function parseInput(json: string): Record<string, unknown> | null {
+  try {
+    const input = JSON.parse(json || '{}');
+    return isRecord(input) ? input : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What the endpoint took from its cache was read as well. */
+function countInput(usage: Record<string, number> = {}): number {
+  const { input_tokens = 0, cache_read_input_tokens = 0, cache_creation_input_tokens = 0 } = usage;
+  return input_tokens + cache_read_input_tokens + cache_creation_input_tokens;
+}

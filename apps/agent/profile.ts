@@ -1,0 +1,73 @@
+import fs from 'node:fs';
+import { describeError, isRecord } from '#common/text';
+
+/** One switchable part of the agent. Patch files change rows by their id. */
+export interface Row {
+  id: string;
+  /** The package that provides an inserted row. */
+  name?: string;
+  config?: Record<string, unknown>;
+  disabled?: boolean;
+}
+
+export type Profile = Map<string, Row>;
+
+const BASE: Row[] = [
+  { id: 'agent-default-model', config: { provider: 'deepseek-official', model: 'deepseek-flash' } },
+  { id: 'system-prompt', config: { personaPrefix: '' } },
+  { id: 'tool-files' },
+  { id: 'subagent', config: { maxDepth: 1, maxActiveSubagents: 8 } },
+  { id: 'web', config: { searchProvider: 'deepseek-official', fetchProvider: 'http' } },
+  { id: 'tool-web' },
+  { id: 'bash-sandbox', config: { timeoutMs: 60_000 } },
+  { id: 'pwsh-sandbox', config: { timeoutMs: 60_000 } },
+  { id: 'tool-bash' },
+  { id: 'tool-pwsh' },
+  { id: 'goal', config: { defaultMaxGoalRounds: 256 } },
+  { id: 'tool-goal' },
+  { id: 'command-goal' },
+  { id: 'goal-round-driver' },
+];
+
+/** The base profile with the patch files laid over it in their order; throws when one does not fit. */
+export async function composeProfile(patches: string[]): Promise<Profile> {
+  const profile: Profile = new Map(BASE.map((row) => [row.id, { ...row }]));
+  for (const file of patches) {
+    try {
+      const { parse } = await import('yaml');
+      applyPatch(profile, parse(fs.readFileSync(file, 'utf8')));
+    } catch (error) {
+      throw new Error(`the patch ${file} cannot be composed: ${describeError(error)}`);
+    }
+  }
+  return profile;
+}
+
+function applyPatch(profile: Profile, patch: unknown): void {
+  for (const item of listOf(patch ?? [])) {
+    if ('insert' in item) {
+      for (const row of listOf(item.insert)) profile.set(String(row.id), row as unknown as Row);
+      continue;
+    }
+    const row = profile.get(String(item.id));
+    if (!row) throw new Error(`the profile has no row "${item.id}"`);
+    Object.assign(row, item);
+  }
+}
+
+function listOf(value: unknown): Record<string, unknown>[] {
+  if (!Array.isArray(value) || !value.every(isRecord)) throw new Error('a list of rows is expected');
+  return value;
+}
+
+/** The rows as YAML, each beginning with a line `- id: <id>`. */
+export async function describeProfile(profile: Profile): Promise<string> {
+  const { stringify } = await import('yaml');
+  return stringify([...profile.values()]);
+}
+
+/** A row's settings over their defaults; null when the row is off or missing. */
+export function rowConfig<T extends object>(profile: Profile, id: string, defaults: T): T | null {
+  const row = profile.get(id);
+  return row && !row.disabled ? { ...defaults, ...row.config } : null;
+}
