@@ -1,0 +1,141 @@
+import fs from 'node:fs';
+import { cutUnits, isRecord, textOf } from '#common';
+import type { MessageRole } from '#contracts/sessions';
+import { blockText, readSessionBuffer, type SessionFile } from '#runtime';
+import { type StoreBackend, timeOf } from './records.ts';
+import { type SessionFolder, sessionFolders } from './session-folders.ts';
+
+export interface ImportOptions {
+  /** The agent runtime's sessions folder. */
+  dir: string;
+  /** Reads unchanged files again too. */
+  force?: boolean;
+  now?: number;
+}
+
+export interface ImportResult {
+  dir: string;
+  /** Session files found. */
+  scanned: number;
+  imported: number;
+  /** Unchanged or unreadable files. */
+  skipped: number;
+  /** Messages in the imported files; `newMessages` of them were written. */
+  messages: number;
+  newMessages: number;
+  alreadyDone: boolean;
+}
+
+const DONE = 'dsh_import_done';
+
+/**
+ * Takes over the sessions that only files of the agent runtime hold. A file that has not changed since its last import
+ * is passed over; of a changed one, only the messages that came since are added.
+ */
+export async function importSessionFiles(store: StoreBackend, options: ImportOptions): Promise<ImportResult> {
+  const dir = textOf(options.dir);
+  const alreadyDone = store.getMeta(DONE) !== '';
+  const result = { dir, scanned: 0, imported: 0, skipped: 0, messages: 0, newMessages: 0, alreadyDone };
+  if (!dir || !fs.existsSync(dir)) return result;
+  for (const folder of sessionFolders(dir)) {
+    result.scanned++;
+    const version = versionOf(folder.file);
+    if (!version) continue;
+    const mark = { key: `dsh_import:${folder.name}`, value: `${version.size}:${version.at}` };
+    const session = options.force || store.getMeta(mark.key) !== mark.value ? await read(folder, version.at) : null;
+    if (!session) {
+      result.skipped++;
+      continue;
+    }
+    result.newMessages += store.together(() => {
+      const added = importSession(store, session);
+      store.setMeta(mark.key, mark.value);
+      return added;
+    });
+    result.messages += session.messages.length;
+    result.imported++;
+  }
+  const { imported, messages } = result;
+  store.setMeta(DONE, JSON.stringify({ at: timeOf(options.now), dir, imported, messages }));
+  return result;
+}
+
+/** When the last import ended; 0 when there was none. */
+export function importDone(store: StoreBackend): number {
+  try {
+    return Number(JSON.parse(store.getMeta(DONE)).at) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+interface ImportedSession {
+  id: string;
+  title: string;
+  cwd: string;
+  createdAt: number;
+  messages: { role: MessageRole; text: string }[];
+}
+
+/**
+ * Writes a session and gives the number of messages added. Once a turn has been stored in a session, its file holds
+ * the same turns in the runtime's own form, as whole prompts and partial answers: none of them may be added then.
+ */
+function importSession(store: StoreBackend, { id, title, cwd, createdAt, messages }: ImportedSession): number {
+  const stored = store.getSession(id);
+  const at = Math.min(createdAt, stored?.createdAt ?? createdAt);
+  store.upsertSession({ id, title, cwd, at, source: 'dsh', appId: '', mode: '' });
+  const [last] = store.getMessages(id, { limit: 1, newest: true });
+  const lastImported = `dsh_import_last:${id}`;
+  if (last && String(last.id) !== store.getMeta(lastImported)) return 0;
+  const position = last?.seq ?? 0;
+  const ids = messages.slice(position).map((message, i) => {
+    const time = createdAt + position + i + 1;
+    return store.appendMessage({ ...PLAIN, ...message, sessionId: id, at: time }).id;
+  });
+  if (ids.length) store.setMeta(lastImported, String(ids.at(-1)));
+  return ids.length;
+}
+
+const PLAIN = {
+  status: 'ok',
+  error: null,
+  model: null,
+  tokensIn: null,
+  tokensOut: null,
+  attachments: null,
+  artifacts: null,
+  trace: null,
+} as const;
+
+function versionOf(file: string): { size: number; at: number } | null {
+  try {
+    const { size, mtimeMs } = fs.statSync(file);
+    return { size, at: Math.trunc(mtimeMs) };
+  } catch {
+    return null;
+  }
+}
+
+async function read(folder: SessionFolder, changedAt: number): Promise<ImportedSession | null> {
+  try {
+    const { header, events, summary } = readSessionBuffer(await fs.promises.readFile(folder.file));
+    return {
+      id: textOf(header?.id) || folder.name,
+      title: cutUnits(summary.title, 200),
+      cwd: textOf(header?.cwd),
+      createdAt: Math.trunc(Number(header?.createdAt)) > 0 ? Math.trunc(Number(header?.createdAt)) : changedAt,
+      messages: events.flatMap(messageOf),
+    };
+  } catch {
+    return null;
+  }
+}
+
+/** The user's messages, and those of the agent's that say something; steps that only call tools have no text. */
+function messageOf({ type, data }: SessionFile['events'][number]): ImportedSession['messages'] {
+  if (!isRecord(data)) return [];
+  if (type === 'user/message') return [{ role: 'user', text: blockText(data.content) }];
+  const text = type === 'assistant/message' && isRecord(data.message) ? blockText(data.message.content) : '';
+  return text ? [{ role: 'assistant', text }] : [];
+}

@@ -1,0 +1,69 @@
+import { isBuiltin } from 'node:module';
+import path from 'node:path';
+import { describeError } from '#common';
+import { ChatStore } from './chat-store.ts';
+import { chatDbPath } from './paths.ts';
+import type { StoreBackend } from './records.ts';
+
+export { ChatStore } from './chat-store.ts';
+export { chatDbPath, chatJsonlPath, chatStorePaths } from './paths.ts';
+export type { ChatStoreInfo, FolderInput, MessageInput, MessagePatch, MessageQuery, SessionInput } from './records.ts';
+export { INTERRUPTED_TEXT, PENDING_PREFIX, REAP_OLDER_MS } from './records.ts';
+
+export interface OpenOptions {
+  /** The database; by default the user's own. */
+  file?: string;
+  backend?: StoreBackend['kind'];
+}
+
+const FAILURE_MEMORY_MS = 60_000;
+
+const stores = new Map<string, Promise<ChatStore>>();
+/** A store that cannot be opened is not tried again on every request. */
+let lastFailure: { at: number; message: string } | null = null;
+
+/** The open store; the same one for every caller of this process. Fails when it cannot be opened. */
+export async function openChatStore(options: OpenOptions = {}): Promise<ChatStore> {
+  const file = path.resolve(options.file || chatDbPath());
+  const backend = backendOf(options.backend);
+  const key = `${backend}:${file}`;
+  const known = stores.get(key);
+  if (known) return known;
+  if (lastFailure && Date.now() - lastFailure.at < FAILURE_MEMORY_MS) throw new Error(lastFailure.message);
+  const opening = new ChatStore(backend, file).ensure();
+  stores.set(key, opening);
+  try {
+    return await opening;
+  } catch (error) {
+    stores.delete(key);
+    lastFailure = { at: Date.now(), message: describeError(error) };
+    throw error;
+  }
+}
+
+/** The open store, or null after a warning that names the place: the history is never a reason for others to fail. */
+export async function tryChatStore(where = ''): Promise<ChatStore | null> {
+  try {
+    return await openChatStore();
+  } catch (error) {
+    console.warn(`[davudov] 会话库不可用${where ? `（${where}）` : ''}：${describeError(error)}`);
+    return null;
+  }
+}
+
+/** Closes every store of this process and forgets earlier failures. */
+export async function closeChatStore(): Promise<void> {
+  const open = [...stores.values()];
+  stores.clear();
+  lastFailure = null;
+  await Promise.all(open.map(async (store) => (await store.catch(() => null))?.close()));
+}
+
+/** Whether chats can go into a database here. Opens nothing. */
+export function sqliteAvailable(): boolean {
+  return backendOf() === 'sqlite' && isBuiltin('node:sqlite');
+}
+
+function backendOf(named = process.env.DAVUDOV_CHAT_STORE_BACKEND): StoreBackend['kind'] {
+  return named?.trim().toLowerCase() === 'jsonl' ? 'jsonl' : 'sqlite';
+}

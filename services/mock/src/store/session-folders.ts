@@ -1,0 +1,36 @@
+import fs from 'node:fs';
+import path from 'node:path';
+
+/** A session of the agent runtime on disk: a folder of its own with one file in it. */
+export interface SessionFolder {
+  /** The folder's name, which is the session id as the runtime writes it. */
+  name: string;
+  dir: string;
+  file: string;
+}
+
+/**
+ * The sessions under the runtime's sessions folder, which has one folder for each working folder. What cannot be
+ * listed is passed over; only the sessions folder itself must be readable.
+ */
+export function* sessionFolders(root: string): Generator<SessionFolder> {
+  for (const scope of foldersIn(fs.readdirSync(root, { withFileTypes: true }))) {
+    for (const name of foldersIn(list(path.join(root, scope)))) {
+      const dir = path.join(root, scope, name);
+      const file = list(dir).find((entry) => entry.name.startsWith('session.'));
+      if (file) yield { name, dir, file: path.join(dir, file.name) };
+    }
+  }
+}
+
+function foldersIn(entries: fs.Dirent[]): string[] {
+  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+}
+
+function list(dir: string): fs.Dirent[] {
+  try {
+    return fs.readdirSync(dir, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
