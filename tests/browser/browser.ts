@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { createRequire } from 'node:module';
+import os from 'node:os';
+import path from 'node:path';
+import { after, type TestContext } from 'node:test';
+import { inflate } from '@sparticuz/chromium';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+
+let browser: Promise<Browser> | undefined;
+after(async () => (await browser)?.close());
+
+/**
+ * A page in a profile of its own, 1280×800 unless told otherwise. All pages of a test file share one browser. An error
+ * that the page logs or lets go, or a script or style sheet that does not load, fails the test.
+ */
+export async function openPage(t: TestContext, url: string, options: BrowserContextOptions = {}): Promise<Page> {
+  browser ??= startBrowser();
+  const context = await (await browser).newContext({
+    viewport: { width: 1280, height: 800 },
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+    ...options,
+  });
+  const faults: string[] = [];
+  context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
+  context.on('console', (message) => {
+    // A request that a server refuses is logged by the browser itself; the page decides whether that is a fault.
+    if (message.type() === 'error' && !message.text().startsWith('Failed to load resource'))
+      faults.push(message.text());
+  });
+  context.on('response', (reply) => {
+    const kind = reply.request().resourceType();
+    if (reply.status() >= 400 && (kind === 'script' || kind === 'stylesheet')) {
+      faults.push(`${reply.status()} for ${reply.url()}`);
+    }
+  });
+  t.after(async () => {
+    await context.close();
+    assert.deepEqual(faults, [], 'the page reported errors');
+  });
+  const page = await context.newPage();
+  page.setDefaultTimeout(10_000);
+  await page.goto(url);
+  return page;
+}
+
+async function startBrowser(): Promise<Browser> {
+  const home = await unpackedBrowser();
+  return chromium.launch({
+    executablePath: path.join(home, 'chromium'),
+    args: ['--no-sandbox', '--font-render-hinting=none'], // the sandbox starts neither as root nor in most containers
+    env: {
+      ...process.env,
+      LD_LIBRARY_PATH: path.join(home, 'al2023/lib'),
+      FONTCONFIG_FILE: path.join(home, 'fonts.conf'),
+    },
+  });
+}
+
+/** The browser and the libraries and font that it needs come packed with the npm package; once unpacked they stay. */
+async function unpackedBrowser(): Promise<string> {
+  const files = path.join(path.dirname(createRequire(import.meta.url).resolve('@sparticuz/chromium')), '../bin');
+  const { version } = JSON.parse(fs.readFileSync(path.join(files, '../package.json'), 'utf8'));
+  const home = path.join(os.tmpdir(), `tarnello-chromium-${version}-${os.userInfo().uid}`);
+  if (fs.existsSync(home)) return home;
+  const staging = fs.mkdtempSync(`${home}-`);
+  const { TMPDIR } = process.env;
+  process.env.TMPDIR = staging; // where the package unpacks to
+  const parts = ['chromium.br', 'al2023.tar.br', 'fonts.tar.br'].map((name) => inflate(path.join(files, name)));
+  if (TMPDIR === undefined) delete process.env.TMPDIR;
+  else process.env.TMPDIR = TMPDIR;
+  await Promise.all(parts);
+  fs.writeFileSync(path.join(staging, 'fonts.conf'), fontConfig(path.join(home, 'fonts')));
+  try {
+    fs.renameSync(staging, home);
+  } catch {
+    fs.rmSync(staging, { recursive: true, force: true }); // another test file was faster
+  }
+  return home;
+}
+
+/** The machine's own fonts, and one for a machine that has none. */
+function fontConfig(folder: string): string {
+  return `<?xml version="1.0"?>
+<!DOCTYPE fontconfig SYSTEM "fonts.dtd">
+<fontconfig>
+  <dir>/usr/share/fonts</dir>
+  <dir>/usr/local/share/fonts</dir>
+  <dir>${folder}</dir>
+  <include ignore_missing="yes">/etc/fonts/conf.d</include>
+  <cachedir>${folder}/cache</cachedir>
+</fontconfig>
+`;
+}
