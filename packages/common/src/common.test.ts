@@ -27,6 +27,7 @@ test('a line torn by a crash costs itself and no other', (t) => {
   appendLine(file, { n: 3, text: '中\u2028文' });
   assert.deepEqual(readLines(file), [{ n: 1 }, { n: 3, text: '中\u2028文' }]);
   assert.deepEqual([...eachLineBackwards(file)], readLines(file).reverse());
+  assert.deepEqual(readLines(path.dirname(file)), [], 'a folder stands where the file should be');
 });
 
 test('records are read backwards across the borders of the pieces read', (t) => {

@@ -20,7 +20,9 @@ export function appendLines(file: string, records: unknown[], options: WriteOpti
   const handle = fs.openSync(file, 'a+', options.private ? 0o600 : 0o644);
   try {
     const lines = records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('');
-    fs.writeSync(handle, endsOpen(handle) ? `\n${lines}` : lines);
+    const data = Buffer.from(endsOpen(handle) ? `\n${lines}` : lines);
+    const written = fs.writeSync(handle, data);
+    if (written < data.length) throw new Error(`only ${written} of ${data.length} bytes written to ${file}`); // disk full
   } finally {
     fs.closeSync(handle);
   }
@@ -49,12 +51,8 @@ export function* eachLine<T = Record<string, unknown>>(file: string, from = 0): 
 
 /** The raw lines of a text file, cut at line feeds alone, empty ones left out. */
 export function* eachTextLine(file: string, from = 0): Generator<string> {
-  let handle: number;
-  try {
-    handle = fs.openSync(file, 'r');
-  } catch {
-    return;
-  }
+  const handle = openFile(file);
+  if (handle === null) return;
   try {
     const decoder = new StringDecoder('utf8');
     const chunk = Buffer.allocUnsafe(CHUNK);
@@ -75,12 +73,16 @@ export function* eachTextLine(file: string, from = 0): Generator<string> {
 
 /** The newest records first, read from the end of the file: the first few cost the same however long the log is. */
 export function* eachLineBackwards<T = Record<string, unknown>>(file: string): Generator<T> {
-  let handle: number;
-  try {
-    handle = fs.openSync(file, 'r');
-  } catch {
-    return;
+  for (const line of eachTextLineBackwards(file)) {
+    const record = parseRecord<T>(line);
+    if (record !== undefined) yield record;
   }
+}
+
+/** The raw lines from the last to the first, empty ones left out. */
+export function* eachTextLineBackwards(file: string): Generator<string> {
+  const handle = openFile(file);
+  if (handle === null) return;
   try {
     let at = fs.fstatSync(handle).size;
     let rest: Buffer = Buffer.alloc(0);
@@ -92,21 +94,30 @@ export function* eachLineBackwards<T = Record<string, unknown>>(file: string): G
       const joined = rest.length ? Buffer.concat([chunk, rest]) : chunk;
       let end = joined.length;
       for (let i = joined.lastIndexOf(LF, end - 1); i >= 0; i = i > 0 ? joined.lastIndexOf(LF, i - 1) : -1) {
-        const record = parseRecord<T>(joined.toString('utf8', i + 1, end));
-        if (record !== undefined) yield record;
+        const line = joined.toString('utf8', i + 1, end);
+        if (line.trim()) yield line;
         end = i;
       }
       rest = joined.subarray(0, end);
     }
-    const record = parseRecord<T>(rest.toString('utf8'));
-    if (record !== undefined) yield record;
+    const line = rest.toString('utf8');
+    if (line.trim()) yield line;
   } finally {
     fs.closeSync(handle);
   }
 }
 
+/** Null when there is no such file, or none that can be read. */
+function openFile(file: string): number | null {
+  try {
+    const handle = fs.openSync(file, 'r');
+    if (fs.fstatSync(handle).isFile()) return handle;
+    fs.closeSync(handle);
+  } catch {}
+  return null;
+}
+
 function parseRecord<T>(line: string): T | undefined {
-  if (!line.trim()) return undefined;
   try {
     const value = JSON.parse(line);
     return value !== null && typeof value === 'object' ? (value as T) : undefined;
