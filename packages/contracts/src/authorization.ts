@@ -2,8 +2,7 @@
 export const ACCESS_VALUES = Object.freeze(['read', 'write'] as const);
 export type Access = (typeof ACCESS_VALUES)[number];
 
-// ---- calendars and time windows; every date is a day in UTC+8, written YYYY-MM-DD
-
+/** Tells working days from holidays. Dates here and below are days in UTC+8, written YYYY-MM-DD. */
 export interface Calendar {
   readonly id: string;
   readonly tz: 'Asia/Shanghai';
@@ -68,8 +67,6 @@ export interface WindowCheck {
   message: string;
   error: unknown;
 }
-
-// ---- grants and apps
 
 export const SCOPE_DIMENSIONS = Object.freeze(['lines', 'stations', 'systems', 'deviceTypes'] as const);
 export type ScopeDimension = (typeof SCOPE_DIMENSIONS)[number];
@@ -136,8 +133,6 @@ export interface AppRegistration {
   readonly requestedCapabilities: readonly string[];
 }
 
-// ---- approval
-
 export const SENSITIVITIES = Object.freeze(['P1', 'P2', 'P3'] as const);
 export type Sensitivity = (typeof SENSITIVITIES)[number];
 
@@ -202,8 +197,6 @@ export interface ApprovalTimeout {
   ageMs: number | null;
   error?: string;
 }
-
-// ---- decisions
 
 /** The reasons to refuse a call, in the order in which they are examined. */
 export const DENY_REASONS = Object.freeze([
