@@ -3,4 +3,4 @@ export * from './dev.ts';
 export * from './key.ts';
 export * from './scope.ts';
 export * from './store.ts';
-export * from './verify.ts';
+export { currentEnvId, DataKeyError, resolveKey } from './verify.ts';

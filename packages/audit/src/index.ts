@@ -1,0 +1,5 @@
+export { OUTCOMES } from '#contracts/audit';
+export { chainHash, verifyChain, ZERO_HASH } from './chain.ts';
+export * from './log.ts';
+export * from './params.ts';
+export * from './rotation.ts';

@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto';
+import { appendLine, describeError } from '#common';
+import {
+  type AuditEntry,
+  type AuditInput,
+  type AuditOutcome,
+  type AuditQuery,
+  type AuditStats,
+  OUTCOMES,
+} from '#contracts/audit';
+import { chainHash, ZERO_HASH } from './chain.ts';
+import { countBy, findEntries } from './queries.ts';
+import { type RotationOptions, rotateIfNeeded } from './rotation.ts';
+import { findTail, readNewest, type Tail, writeHead } from './stored.ts';
+
+export interface AuditLogOptions {
+  file: string;
+  /** Most entries held in memory, for queries and statistics. */
+  memoryLimit?: number;
+  onWarn?: (message: string) => void;
+  rotate?: RotationOptions;
+  /** Whether each entry carries the hash of the one before it. */
+  chain?: boolean;
+  /** Where the end of the chain is remembered. */
+  chainFile?: string;
+}
+
+/** An append-only log of capability calls and administrative actions. One process writes each log. */
+export interface AuditLog {
+  readonly file: string;
+  /** Reads the newest entries of the file, once. Every other operation does so itself. */
+  load(): void;
+  /** Records one entry and gives it back. A failed write only warns: it never disturbs what is being recorded. */
+  append(input: AuditInput): AuditEntry;
+  /** Matching entries, newest first. */
+  query(filter?: AuditQuery): AuditEntry[];
+  stats(): AuditStats;
+  size(): number;
+}
+
+export function createAuditLog(options: AuditLogOptions): AuditLog {
+  const { file, memoryLimit = 5000, onWarn = () => {}, rotate, chain = true } = options;
+  if (!file) throw new Error('createAuditLog: file 必填');
+  const headFile = options.chainFile || `${file}.head`;
+  const index: AuditEntry[] = [];
+  let dropped = 0;
+  let tail: Tail = { seq: 0, hash: ZERO_HASH };
+  let loaded = false;
+
+  function load(): void {
+    if (loaded) return;
+    loaded = true;
+    const newest = readNewest(file, memoryLimit, onWarn);
+    index.push(...newest.entries);
+    dropped = newest.older;
+    if (chain) tail = findTail(headFile, index) ?? tail;
+  }
+
+  function append(input: AuditInput): AuditEntry {
+    load();
+    let entry = entryOf(input);
+    try {
+      rotateIfNeeded(file, rotate);
+      if (chain) {
+        const body = { ...entry, seq: tail.seq + 1 };
+        const hash = chainHash(tail.hash, body);
+        entry = { ...body, prevHash: tail.hash, hash };
+        appendLine(file, entry);
+        tail = { seq: body.seq, hash };
+        writeHead(headFile, { ...tail, at: entry.ts });
+      } else appendLine(file, entry);
+    } catch (error) {
+      onWarn(`审计写入失败（业务未受影响）: ${describeError(error)}`);
+    }
+    index.push(entry);
+    for (; index.length > memoryLimit; dropped++) index.shift();
+    return entry;
+  }
+
+  function query(filter: AuditQuery = {}): AuditEntry[] {
+    load();
+    return findEntries(index, filter);
+  }
+
+  function stats(): AuditStats {
+    load();
+    const byOutcome = countBy(index, (entry) => entry.outcome, OUTCOMES) as AuditStats['byOutcome'];
+    return { total: index.length, byOutcome, byApp: countBy(index, (entry) => entry.appId || 'unknown'), dropped };
+  }
+
+  function size(): number {
+    load();
+    return index.length;
+  }
+
+  return { file, load, append, query, stats, size };
+}
+
+/** The members that a log keeps, in the order in which they stand in a line. */
+function entryOf(input: AuditInput): AuditEntry {
+  const now = new Date();
+  const { elapsedMs, outcome } = input;
+  return {
+    traceId: input.traceId || randomUUID(),
+    ts: now.toISOString(),
+    tsMs: now.getTime(),
+    appId: input.appId ?? null,
+    keyId: input.keyId ?? null,
+    auth: input.auth ?? null,
+    capabilityId: input.capabilityId ?? null,
+    actor: input.actor ?? null,
+    capabilityTitle: input.capabilityTitle ?? null,
+    access: input.access ?? null,
+    sensitivity: input.sensitivity ?? null,
+    deviceCode: input.deviceCode ?? null,
+    outcome: OUTCOMES.includes(outcome as AuditOutcome) ? (outcome as AuditOutcome) : 'error',
+    reason: input.reason ?? null,
+    matchedGrantId: input.matchedGrantId ?? null,
+    approvalId: input.approvalId ?? null,
+    elapsedMs: Number.isFinite(elapsedMs) ? elapsedMs! : null,
+    errorCode: input.errorCode ?? null,
+    params: input.params ?? { keys: [], codes: [] },
+  };
+}
