@@ -1,0 +1,56 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { ChatEvent } from '#contracts/chat';
+import type { TurnEvent, TurnResult } from '#contracts/turns';
+import { devKeyFor } from '#dataauth';
+import { askStream, type TurnOptions } from '#runtime';
+import type { ChatJob } from '../jobs/job.ts';
+import { recordSession } from './neighbours.ts';
+import type { TurnOutcomes } from './outcomes.ts';
+import { buildPrompt } from './prompt.ts';
+import type { Turn } from './request.ts';
+
+const LOCK_WAIT_MS = 3000;
+
+/** Hands the turn to the agent, once more when another run held the lock of its sandbox. */
+export async function askAgent(
+  turn: Turn,
+  job: ChatJob,
+  outcomes: TurnOutcomes,
+  send: (event: ChatEvent) => void,
+): Promise<TurnResult> {
+  const { appId, sessionId, permission, fileAccess, mode, plan, skills, plugins } = turn;
+  const dataKey = await dataKeyFor(appId);
+  const options: TurnOptions = {
+    ...{ appId, sessionId, permission, fileAccess, mode, plan, skills, plugins, dataKey, jobId: job.id },
+    message: await buildPrompt(turn),
+    onEvent: (event) => relay(turn, event, outcomes, send),
+    isWaiting: () => job.pending !== null,
+  };
+  outcomes.begin();
+  const first = await askUnlessCancelled(job, options);
+  if (!isLockConflict(first)) return first;
+  send({ kind: 'thinking', text: '沙箱锁冲突，正在重试…' });
+  await wait(LOCK_WAIT_MS);
+  return askUnlessCancelled(job, options);
+}
+
+function relay(turn: Turn, event: TurnEvent, outcomes: TurnOutcomes, send: (event: ChatEvent) => void): void {
+  if (event.kind === 'session') recordSession(turn, event.sessionId, 0);
+  send(event);
+  for (const artifact of outcomes.observe(event)) send({ kind: 'artifact', artifact });
+}
+
+/** With this key the turn's tools reach the data of its app. */
+export async function dataKeyFor(appId: string): Promise<string> {
+  return process.env.DATA_API_KEY || (await devKeyFor(appId)) || '';
+}
+
+/** A cancel that comes while no run exists yet has nothing to stop, so none may start after it. */
+async function askUnlessCancelled(job: ChatJob, options: TurnOptions): Promise<TurnResult> {
+  if (job.status === 'running') return askStream(options);
+  return { ok: false, error: 'cancelled', detail: '', answer: job.text, sessionId: job.sessionId, attempts: 0 };
+}
+
+function isLockConflict(result: TurnResult): boolean {
+  return !result.ok && /^sandbox_lock$|dsh-acl-locks|acl .*lock/i.test(result.error || result.detail);
+}

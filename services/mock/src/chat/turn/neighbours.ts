@@ -1,0 +1,38 @@
+import fs from 'node:fs';
+import type { IncomingMessage } from 'node:http';
+import { appendLine, installPath } from '#common';
+import type { Turn } from './request.ts';
+
+/** Who is signed in on this machine; empty for nobody. */
+export function accountId(_req: IncomingMessage): string {
+  return '';
+}
+
+export function knownSkills(): string[] {
+  const folder = installPath('packages', 'runtime', 'persona', 'skills');
+  if (!fs.existsSync(folder)) return [];
+  return fs
+    .readdirSync(folder)
+    .filter((name) => name.endsWith('.md'))
+    .map((name) => name.slice(0, -3));
+}
+
+/** Leaves a trace of a turn that no user typed: a goal's round or a scheduled task. */
+export async function auditSource(_turn: Turn, _startedAt: number): Promise<void> {}
+
+/** Notes a session in the title index, so that the list shows it before and after its turn is stored. */
+export function recordSession(_turn: Turn, _sessionId: string, _turns: 0 | 1): void {}
+
+export function recordUsage(record: {
+  sessionId: string;
+  model: string;
+  ms: number;
+  ok: boolean;
+  appId: string;
+}): void {
+  try {
+    appendLine(installPath('var', 'usage', 'requests.jsonl'), { at: Date.now(), ...record });
+  } catch {
+    // a usage line that cannot be written is lost
+  }
+}

@@ -1,0 +1,44 @@
+import { cutUnits, describeError } from '#common';
+import { PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
+import { buildContinueAskMessage } from '../texts/continue.ts';
+import { buildPlanAskMessage } from '../texts/plan.ts';
+import { sourceLabel } from './outcomes.ts';
+import type { Turn } from './request.ts';
+
+const FOLLOWUP_MAX_ITEMS = 10;
+const FOLLOWUP_MAX_CHARS = 800;
+
+/** All that the model is told: what went before, the approved plan, the quote, the message, the session's files. */
+export async function buildPrompt(turn: Turn): Promise<string> {
+  const asked = buildPlanAskMessage(quotePrompt(turn.quote, turn.quoteRole) + turn.message, turn.planContext);
+  const prompt = turn.continued.mode ? buildContinueAskMessage(asked, turn.continued) : asked;
+  const files = await buildArtifactContext(turn.sessionId);
+  return files ? `${prompt}\n${files}` : prompt;
+}
+
+const QUOTED = { assistant: '\n（引用的是助手此前的回答）', user: '\n（引用的是用户此前的消息）', '': '' };
+
+export function quotePrompt(quote: string, role: Turn['quoteRole']): string {
+  if (!quote) return '';
+  const lines = quote.split(/\r?\n/).map((line) => `> ${line}`);
+  return `用户在引用这条消息：\n${lines.join('\n')}${QUOTED[role]}\n\n`;
+}
+
+/** The files that this session has produced lately, by name alone, so that the user can speak of them. */
+export async function buildArtifactContext(sessionId: string): Promise<string> {
+  if (!sessionId || sessionId.startsWith(PENDING_PREFIX)) return '';
+  const store = await tryChatStore('成果清单');
+  const messages = await store?.getMessages(sessionId, { newest: true }).catch((error) => {
+    console.warn(`[davudov] 成果清单读取失败（不影响对话）：${describeError(error)}`);
+    return [];
+  });
+  const lines = (messages ?? [])
+    .filter((message) => message.role === 'assistant')
+    .flatMap((message) => message.artifacts)
+    .filter((artifact) => artifact.id && artifact.relPath)
+    .slice(-FOLLOWUP_MAX_ITEMS)
+    .map(({ name, relPath, source }, i) => `${i + 1}. ${name}（${relPath}，来源：${sourceLabel(source)}）`);
+  if (!lines.length) return '';
+  const text = `\n\n【本会话可用成果（仅清单，供引用；不含内容）】\n${lines.join('\n')}`;
+  return text.length > FOLLOWUP_MAX_CHARS ? cutUnits(text, FOLLOWUP_MAX_CHARS - 1, '…') : text;
+}

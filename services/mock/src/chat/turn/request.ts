@@ -1,0 +1,150 @@
+import { installRoot, textOf } from '#common';
+import type { AttachmentMeta, StartEvent } from '#contracts/chat';
+import { type FileAccess, loadPlugins, type ModeId, pluginStatus, resolveEnabled, resolveMode } from '#runtime';
+import { type ContinueContext, normalizeContinue, userTextForContinue } from '../texts/continue.ts';
+import { extractAttachments, normalizeAttachments, storeUserText, titleForUserMessage } from '../texts/display.ts';
+import { labelOf, marksOf, markUserText, type SourceMarks } from '../texts/marks.ts';
+import { normalizePlanContext, normalizePlanFlag, PLAN_CONTEXT_MAX } from '../texts/plan.ts';
+import { isRefusal, type Refusal } from '../texts/refusal.ts';
+
+export const QUOTE_MAX = 2000;
+const SKILLS_MAX = 20;
+
+/** A chat turn whose request has been checked. */
+export interface Turn {
+  /** For the model. */
+  message: string;
+  /** As it is stored: the user's words, or a label, with the marks of who sent it. */
+  userText: string;
+  title: string;
+  attachments: AttachmentMeta[];
+  marks: SourceMarks;
+  /** Empty for a new session. */
+  sessionId: string;
+  appId: string;
+  mode: ModeId;
+  plan: boolean;
+  planContext: string;
+  continued: ContinueContext;
+  quote: string;
+  quoteRole: 'user' | 'assistant' | '';
+  /** The tool plugins that the request names; null when it names none. */
+  sessionPlugins: string[] | null;
+  /** The tool plugins that the turn has. */
+  plugins: string[];
+  disabledPlugins: StartEvent['disabledPlugins'];
+  /** Undefined leaves the skills to the reply mode. */
+  skills: string[] | undefined;
+  permission: string;
+  fileAccess: FileAccess;
+}
+
+/** What only the gateway knows about a request. */
+export interface Requester {
+  /** The app that the request header names. */
+  appId: string;
+  /** Empty when nobody is signed in. */
+  accountId: string;
+  knownSkills: string[];
+}
+
+/** Checks a turn request. The first fault decides, in an order that pages rely on. */
+export function readTurn(body: Record<string, unknown>, requester: Requester): Turn | Refusal {
+  const message = textOf(body.message);
+  if (!message) return { error: 'message_required', message: '' };
+  const mode = resolveMode(body.mode);
+  if (!mode) return { error: 'bad_mode', message: `未知模式：${body.mode}` };
+  const plugins = choosePlugins(body.plugins, requester.accountId);
+  if (isRefusal(plugins)) return plugins;
+  const plan = normalizePlanFlag(body.plan);
+  if (isRefusal(plan)) return plan;
+  const planContext = normalizePlanContext(body.planContext);
+  if (isRefusal(planContext)) return planContext;
+  if (planContext.truncated) {
+    console.warn(`[davudov] planContext 超过 ${PLAN_CONTEXT_MAX} 字，已截断后使用（只给模型）`);
+  }
+  const continued = normalizeContinue(body);
+  if (isRefusal(continued)) return continued;
+  reportContext(continued);
+  const quote = readQuote(body.quote);
+  if (isRefusal(quote)) return quote;
+  const skills = chooseSkills(body.skills, requester.knownSkills);
+  if (isRefusal(skills)) return skills;
+
+  return {
+    message,
+    ...wordsOf(body, message, continued),
+    sessionId: textOf(body.sessionId),
+    appId: requester.appId || textOf(body.appId) || 'demo-app',
+    mode,
+    plan: plan.plan,
+    planContext: planContext.text,
+    continued,
+    quote: quote.text,
+    quoteRole: body.quoteRole === 'user' || body.quoteRole === 'assistant' ? body.quoteRole : '',
+    ...plugins,
+    skills: skills.chosen,
+    permission: textOf(body.permission) || 'standard',
+    fileAccess: body.fileAccess === 'full' && process.env.DAVUDOV_FULL_FILE_ACCESS === '1' ? 'full' : 'workspace',
+  };
+}
+
+/** What the database and the replay get to see of the request. */
+function wordsOf(
+  body: Record<string, unknown>,
+  message: string,
+  continued: ContinueContext,
+): Pick<Turn, 'userText' | 'title' | 'attachments' | 'marks'> {
+  const userText = userTextForContinue(continued.mode) || textOf(body.userText);
+  const words = storeUserText({ userText, message });
+  const marks = marksOf(body);
+  const sent = normalizeAttachments(body.attachments);
+  const attachments = sent.length ? sent : extractAttachments(message);
+  return {
+    userText: markUserText((!userText && labelOf(marks)) || words, marks),
+    title: titleForUserMessage(words, attachments),
+    attachments,
+    marks,
+  };
+}
+
+function choosePlugins(
+  value: unknown,
+  accountId: string,
+): Pick<Turn, 'sessionPlugins' | 'plugins' | 'disabledPlugins'> | Refusal {
+  const root = installRoot();
+  const { plugins: installed } = loadPlugins({ root });
+  const plugins = value === undefined ? [...resolveEnabled({ root, plugins: installed, accountId })] : value;
+  if (!Array.isArray(plugins) || plugins.some((id) => typeof id !== 'string')) {
+    return { error: 'bad_plugins', message: 'plugins 必须是插件 id 字符串数组' };
+  }
+  const unknown = value === undefined ? [] : plugins.filter((id) => !installed.some((plugin) => plugin.id === id));
+  if (unknown.length) return { error: 'bad_plugins', message: `未知插件：${unknown.join(',')}` };
+  const { disabled } = pluginStatus({ root, enabled: plugins });
+  return { sessionPlugins: value === undefined ? null : plugins, plugins, disabledPlugins: disabled };
+}
+
+function readQuote(value: unknown): { text: string } | Refusal {
+  const quote = value ?? '';
+  if (typeof quote !== 'string') return { error: 'bad_quote', message: 'quote 必须是字符串' };
+  const text = quote.trim();
+  if ([...text].length > QUOTE_MAX) return { error: 'quote_too_long', message: `quote 不能超过 ${QUOTE_MAX} 字` };
+  return { text };
+}
+
+function chooseSkills(value: unknown, known: string[]): { chosen: string[] | undefined } | Refusal {
+  if (value === undefined) return { chosen: undefined };
+  if (!Array.isArray(value)) return { error: 'bad_skills', message: 'skills 必须是技能 id 字符串数组' };
+  const ids = value.map(textOf);
+  const unknown = ids.find((id) => !known.includes(id));
+  if (unknown !== undefined) return { error: 'bad_skills', message: `未知技能：${unknown || '（空）'}` };
+  return { chosen: [...new Set(ids)].slice(0, SKILLS_MAX) };
+}
+
+function reportContext({ mode, truncated, dropped, ignored }: ContinueContext): void {
+  if (truncated) console.warn('[davudov] 续跑上下文超过上限，已截断后使用（只给模型）');
+  if (mode && dropped) console.warn(`[davudov] 续跑上下文里有 ${dropped} 条路径不安全或超限，已忽略（只给模型）`);
+  if (ignored) {
+    console.warn('[davudov] 收到 continueFrom/continuePaths 但既没有 continueTurn 也没有 resume，按普通提问处理');
+  }
+}

@@ -1,0 +1,78 @@
+import { describeError } from '#common';
+import type { ChatEvent, ChatStreamEvent, DoneEvent } from '#contracts/chat';
+import type { TurnResult } from '#contracts/turns';
+import { readWorkspaceDir, resolveModelConfig } from '#runtime';
+import { type ChatJob, emit } from '../jobs/job.ts';
+import { jobAgents, traceForStore } from '../jobs/summary.ts';
+import { teamControl } from '../team.ts';
+import { askAgent } from './agent.ts';
+import { auditSource, recordSession, recordUsage } from './neighbours.ts';
+import { type TurnOutcomes, watchOutcomes } from './outcomes.ts';
+import { storeEnd, storeStart, type TurnEnd } from './record.ts';
+import type { Turn } from './request.ts';
+
+/**
+ * Runs one turn, from its first event to its stored answer. Every event goes into the job and to `show`, the
+ * connection that asked for the turn; the turn goes on when nobody reads it. Whatever fails, the job ends.
+ */
+export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStreamEvent) => void): Promise<void> {
+  const send = (event: ChatEvent) => show(emit(job, event));
+  const startedAt = Date.now();
+  const { appId, sessionId, mode, sessionPlugins: plugins, disabledPlugins } = turn;
+  send({ kind: 'start', appId, sessionId, jobId: job.id, mode, plugins, disabledPlugins });
+  await auditSource(turn, startedAt);
+  const record = await storeStart(turn, job.id, startedAt);
+  const outcomes = watchOutcomes(record.answerId, readWorkspaceDir());
+
+  const result = await askAgent(turn, job, outcomes, send).catch((error) => brokenOff(job, error));
+
+  for (const artifact of outcomes.sweep()) send({ kind: 'artifact', artifact });
+  const end = endOf(turn, job, result, outcomes);
+  noteTurn(turn, end, result);
+  // `done` comes first, so that the answer never waits for the database.
+  send(doneEvent(turn, job, end, result, record.answerId));
+  await storeEnd(turn, record, end);
+}
+
+function brokenOff(job: ChatJob, error: unknown): TurnResult {
+  console.warn(`[davudov] 这一轮意外中断：${describeError(error)}`);
+  return { ok: false, error: 'internal_error', detail: '', answer: job.text, sessionId: job.sessionId, attempts: 0 };
+}
+
+function endOf(turn: Turn, job: ChatJob, result: TurnResult, outcomes: TurnOutcomes): TurnEnd {
+  const sessionId = result.sessionId || turn.sessionId;
+  const end = {
+    sessionId,
+    answer: result.answer,
+    artifacts: outcomes.artifacts(),
+    trace: traceForStore(job.timeline),
+    changeCount: outcomes.saveChanges(sessionId),
+  };
+  // The run of a cancelled turn only looks like a failed one.
+  if (job.status === 'cancelled') return { ...end, status: 'cancelled', error: 'cancelled' };
+  return result.ok ? { ...end, status: 'ok', error: '' } : { ...end, status: 'failed', error: result.error };
+}
+
+function noteTurn(turn: Turn, { sessionId }: TurnEnd, result: TurnResult): void {
+  recordSession(turn, sessionId, 1);
+  const model = resolveModelConfig().model || 'deepseek-flash';
+  const ms = result.ok ? result.elapsedMs : 0;
+  recordUsage({ sessionId, model, ms, ok: result.ok, appId: turn.appId });
+}
+
+function doneEvent(turn: Turn, job: ChatJob, end: TurnEnd, result: TurnResult, answerId: number): DoneEvent {
+  return {
+    kind: 'done',
+    ok: end.status === 'ok',
+    answer: end.answer,
+    sessionId: end.sessionId,
+    ...(result.ok ? { elapsedMs: result.elapsedMs } : {}),
+    error: end.error || null,
+    ...(turn.plan ? { plan: true } : {}),
+    artifacts: end.artifacts,
+    turnId: answerId ? String(answerId) : '',
+    changeCount: end.changeCount,
+    agents: jobAgents(job),
+    team: teamControl(),
+  };
+}

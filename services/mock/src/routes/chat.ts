@@ -1,0 +1,91 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { isRecord, openEventStream, type RouteContext, type RouteSpec, replyJson, textOf } from '#common';
+import type { ChatStreamEvent } from '#contracts/chat';
+import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
+import { eventText } from '../chat/jobs/job.ts';
+import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';
+import { pipeJobEvents } from '../chat/jobs/stream.ts';
+import { isRefusal } from '../chat/texts/refusal.ts';
+import { dataKeyFor } from '../chat/turn/agent.ts';
+import { accountId, knownSkills } from '../chat/turn/neighbours.ts';
+import { readTurn } from '../chat/turn/request.ts';
+import { runTurn } from '../chat/turn/run.ts';
+import { ACAO, sseHeaders } from '../http.ts';
+
+const PLAIN_MESSAGE_MAX = 2000;
+
+export const routes: RouteSpec[] = [
+  { method: 'POST', path: '/chat/stream', raw: true, stream: true, handle: streamTurn },
+  { method: 'POST', path: '/chat', raw: true, handle: answerOnce },
+  { method: 'GET', path: '/chat/health', raw: true, handle: ({ res }) => reply(res, 200, success(chatHealth())) },
+];
+
+async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
+  const requester = { appId: appOf(req), accountId: accountId(req), knownSkills: knownSkills() };
+  const turn = readTurn(isRecord(body) ? body : {}, requester);
+  if (isRefusal(turn)) {
+    return reply(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });
+  }
+  // Nothing may wait between this look and the new job, or two equal requests would both start a turn.
+  const duplicate = turn.sessionId ? null : findRunningDuplicate(turn.message);
+  if (duplicate) return pipeJobEvents(duplicate, res);
+  const job = createJob(turn);
+  const stream = openEventStream(res, sseHeaders());
+  const show = (event: ChatStreamEvent) => stream.send(eventText(event));
+  // Questions come from the agent's tool through the job, not through the turn.
+  const showQuestion = (event: ChatStreamEvent) => {
+    if (event.kind === 'ask' || event.kind === 'ask_done') show(event);
+  };
+  job.subs.add(showQuestion);
+  await runTurn(turn, job, show);
+  job.subs.delete(showQuestion);
+  stream.end();
+}
+
+/** A turn for programs: no stream, no job, nothing stored. */
+async function answerOnce({ req, res, body }: RouteContext): Promise<void> {
+  const message = textOf(body?.message);
+  if (!message) return reply(res, 400, { code: 4400, message: 'message_required' });
+  if (message.length > PLAIN_MESSAGE_MAX) return reply(res, 400, { code: 4400, message: 'message_too_long' });
+  const appId = appOf(req) || textOf(body.appId) || 'demo-app';
+  const result = await ask({ message, appId, dataKey: await dataKeyFor(appId) });
+  const { answer } = result;
+  if (result.ok) return reply(res, 200, success({ appId, answer, elapsedMs: result.elapsedMs }));
+  if (result.error === 'no_api_key') {
+    return reply(res, 503, { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' });
+  }
+  reply(res, 504, { code: 4504, message: result.error || 'no_answer', answer });
+}
+
+function chatHealth() {
+  const { source } = resolveDsh();
+  const { model, baseUrl } = resolveModelConfig();
+  return {
+    runtime: 'dsh-headless',
+    patch: 'packages/runtime/davudov.patch.yml',
+    apiKeyConfigured: Boolean(resolveApiKey()),
+    dshSource: source,
+    dshBundled: source === 'bundled',
+    model: model || 'default',
+    baseUrlConfigured: Boolean(baseUrl),
+    tools: [
+      'device_list',
+      'device_get_properties',
+      'device_get_attributes',
+      'device_get_operation_status',
+      'device_set_property',
+    ],
+  };
+}
+
+function appOf(req: IncomingMessage): string {
+  return textOf(req.headers['x-app-id']);
+}
+
+function success(data: unknown) {
+  return { code: 0, message: 'success', data };
+}
+
+function reply(res: ServerResponse, status: number, body: unknown): void {
+  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
+}
