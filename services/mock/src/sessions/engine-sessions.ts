@@ -1,0 +1,119 @@
+import fs from 'node:fs';
+import { setImmediate as breathe } from 'node:timers/promises';
+import { installPath } from '#common';
+import { type DshSessionSummary, readSessionBuffer, type SessionFile } from '#runtime';
+import { type SessionFolder, sessionFolders } from '../store/session-folders.ts';
+
+/** A session as the agent runtime's own file tells it. */
+export interface EngineSessionRow extends DshSessionSummary {
+  frames: number;
+  badFrames: number;
+  lines: number;
+  sizeKB: number;
+  dir: string;
+  file: string;
+  replayable: true;
+  updatedAt: number;
+}
+
+/** Sessions further back are not looked for. */
+const REACH = 200;
+
+/** The sessions whose files were written last. */
+export async function scanDshSessions(limit = 40): Promise<EngineSessionRow[]> {
+  const rows: EngineSessionRow[] = [];
+  for (const found of (await sessionFiles()).slice(0, limit)) rows.push(await rowOf(found));
+  return rows;
+}
+
+export async function findEngineSession(id: string): Promise<EngineSessionRow | null> {
+  const files = (await sessionFiles()).slice(0, REACH);
+  // A folder is named after its session, so the right file is nearly always the first one opened.
+  files.sort((a, b) => Number(b.name === id) - Number(a.name === id));
+  for (const found of files) {
+    const row = await rowOf(found);
+    if (row.id === id) return row;
+  }
+  return null;
+}
+
+export async function readEngineSession(row: EngineSessionRow): Promise<SessionFile> {
+  return readSessionBuffer(await fs.promises.readFile(row.file));
+}
+
+/** Removes a session's folder with everything in it. */
+export async function removeEngineSession(row: EngineSessionRow): Promise<void> {
+  await fs.promises.rm(row.dir, { recursive: true, force: true });
+  summaries.delete(row.file);
+  if (lastLook) lastLook.files = lastLook.files.filter(({ dir }) => dir !== row.dir);
+}
+
+interface FoundFile extends SessionFolder {
+  updatedAt: number;
+  size: number;
+}
+
+type Summary = Omit<EngineSessionRow, 'dir' | 'file' | 'replayable' | 'updatedAt'>;
+
+/** Reading a file again is needed only when it has changed. */
+const summaries = new Map<string, { updatedAt: number; summary: Summary }>();
+
+async function rowOf({ name, dir, file, updatedAt, size }: FoundFile): Promise<EngineSessionRow> {
+  const known = summaries.get(file);
+  const summary = known?.updatedAt === updatedAt ? known.summary : await summarise(file, name, size);
+  if (summary) summaries.set(file, { updatedAt, summary });
+  return { ...(summary ?? unreadable(name, size)), dir, file, replayable: true, updatedAt };
+}
+
+async function summarise(file: string, name: string, size: number): Promise<Summary | null> {
+  try {
+    const { summary, frames, badFrames, lines } = readSessionBuffer(await fs.promises.readFile(file));
+    return { ...summary, id: summary.id || name, frames, badFrames, lines, sizeKB: Math.round(size / 1024) };
+  } catch {
+    return null;
+  }
+}
+
+function unreadable(id: string, size: number): Summary {
+  const { summary } = readSessionBuffer(Buffer.alloc(0));
+  return { ...summary, id, title: '（无法解析）', frames: 0, badFrames: 0, lines: 0, sizeKB: Math.round(size / 1024) };
+}
+
+/** Looking at more files than this takes longer than an answer may. */
+const MANY = 1000;
+const LOOK_EVERY_MS = 5000;
+
+let lastLook: { root: string; files: FoundFile[]; endedAt: number } | null = null;
+let looking = false;
+
+/**
+ * All session files, last written first. Pages ask every few seconds: where there are thousands of files, the answer
+ * comes from the last look at them, and the next one goes on behind it.
+ */
+async function sessionFiles(): Promise<FoundFile[]> {
+  const root = installPath('dsh-home', 'sessions');
+  const last = lastLook;
+  if (last?.root !== root || last.files.length <= MANY) return look(root);
+  if (!looking && Date.now() - last.endedAt > LOOK_EVERY_MS) {
+    looking = true;
+    look(root)
+      .catch(() => {}) // the folder went away; the next look will tell
+      .finally(() => {
+        looking = false;
+      });
+  }
+  return last.files;
+}
+
+async function look(root: string): Promise<FoundFile[]> {
+  const files: FoundFile[] = [];
+  if (fs.existsSync(root)) {
+    for (const folder of sessionFolders(root)) {
+      const stat = fs.statSync(folder.file, { throwIfNoEntry: false });
+      if (stat && files.push({ ...folder, updatedAt: stat.mtimeMs, size: stat.size }) % 100 === 0) await breathe();
+    }
+  }
+  files.sort((a, b) => b.updatedAt - a.updatedAt);
+  lastLook = { root, files, endedAt: Date.now() };
+  return files;
+}
