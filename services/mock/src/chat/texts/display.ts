@@ -14,8 +14,7 @@ const OCR_HINT_RE = /（以上是用本机 OCR 从图里识别出的文字.*\n?/
 
 /** The user's own words in a prompt. */
 export function displayUserText(text: string): string {
-  const recognised = text.search(OCR_HEAD_RE); // this block may hold anything, and is always the last
-  return (recognised < 0 ? text : text.slice(0, recognised))
+  return beforeRecognised(text)
     .replace(ATTACH_RE, '')
     .replace(ATTACH_HINT_RE, '')
     .replace(OCR_HINT_RE, '')
@@ -23,10 +22,16 @@ export function displayUserText(text: string): string {
     .trim();
 }
 
+/** What an image says may look like anything, an attachment too. It always stands last. */
+function beforeRecognised(text: string): string {
+  const at = text.search(OCR_HEAD_RE);
+  return at < 0 ? text : text.slice(0, at);
+}
+
 /** The attachments that a prompt lists. */
 export function extractAttachments(text: string): AttachmentMeta[] {
   const found: AttachmentMeta[] = [];
-  for (const [, name = '', kind = '', sizeLabel = '', path = ''] of text.matchAll(ATTACH_RE)) {
+  for (const [, name = '', kind = '', sizeLabel = '', path = ''] of beforeRecognised(text).matchAll(ATTACH_RE)) {
     if (found.length === MAX_ATTACHMENTS) break;
     if (path.trim())
       found.push(attachment({ path: path.trim(), name: name.trim(), kind, sizeLabel: sizeLabel.trim() }));
