@@ -7,6 +7,9 @@ export interface ZipEntry {
 }
 
 const VERSION = 20;
+// Marked as made on Unix with ordinary file rights: some programs convert the names of other archives.
+const MADE_BY = (3 << 8) | VERSION;
+const FILE_RIGHTS = 0o100644 * 0x10000;
 const UTF8_NAMES = 0x0800;
 const FIRST_DAY = 0x0021; // 1 January 1980: equal entries must give equal bytes, so no real time enters the archive
 
@@ -19,7 +22,7 @@ export function buildZip(entries: ZipEntry[]): Buffer {
     const nameBytes = Buffer.from(name);
     const common = describe(nameBytes, data);
     const local = Buffer.concat([word(0x04034b50), common, nameBytes, data]);
-    directory.push(word(0x02014b50), short(VERSION), common, Buffer.alloc(10), word(at), nameBytes);
+    directory.push(word(0x02014b50), short(MADE_BY), common, Buffer.alloc(6), word(FILE_RIGHTS), word(at), nameBytes);
     files.push(local);
     at += local.length;
   }
