@@ -1,16 +1,140 @@
-import { html, type TemplateResult } from 'lit';
-import type { ArtifactRecord } from '#contracts/chat';
+import { html, nothing, type TemplateResult } from 'lit';
+import { guard } from 'lit/directives/guard.js';
+import { type Block, type CodeBlock, columns, parse, type TableBlock, type TextBlock } from './blocks.ts';
+import type { Token } from './highlight.ts';
+import { type Inline, type MdOptions, splitMentions } from './inline.ts';
+import type { ArtifactReference } from './references.ts';
 
-export type ArtifactReference = Pick<ArtifactRecord, 'id'> & Partial<ArtifactRecord>;
-
-export interface MdOptions {
-  /** Finds the artifact that a text names; nothing turns into a reference without it. */
-  resolveArt?: (reference: string) => ArtifactReference | undefined;
-  /** Address of an artifact's picture. */
-  artSrc?: (artifact: ArtifactReference) => string;
-}
+export type { MdOptions } from './inline.ts';
 
 /** Draws Markdown. No text of it ever becomes markup. */
-export function md(text: string, _options: MdOptions = {}): TemplateResult {
-  return html`<div class="md-p">${text}</div>`;
+export function md(text: string, options: MdOptions = {}): unknown {
+  return parse(text, options).map(drawBlock);
+}
+
+/** A plain text with its mentions of files (`@path`) drawn as such. */
+export function renderMentions(text: string): unknown {
+  return splitMentions(text).map(drawInline);
+}
+
+/** Draws a block; rows that were drawn before are passed over. */
+export function drawBlock(block: Block): TemplateResult {
+  if (block.kind === 'table') return drawTable(block);
+  if (block.kind === 'code') return drawCode(block);
+  return drawText(block);
+}
+
+function drawText({ kind, rows }: TextBlock): TemplateResult {
+  switch (kind) {
+    case 'paragraph':
+      return html`<div class="md-p">${lines(rows)}</div>`;
+    case 'quote':
+      return html`<blockquote class="md-quote">${lines(rows)}</blockquote>`;
+    case 'list':
+      return html`<div class="md-list" role="list">
+        ${rows.map((row) => guard([row], () => html`<div class="li" role="listitem">${row.map(drawInline)}</div>`))}
+      </div>`;
+    default:
+      return html`<div class=${kind} role="heading" aria-level=${Number(kind[1]) + 2}>${rows[0]!.map(drawInline)}</div>`;
+  }
+}
+
+function lines(rows: Inline[][]): unknown {
+  return rows.map((row, index) => guard([row], () => [index ? html`<br />` : nothing, row.map(drawInline)]));
+}
+
+function drawTable(table: TableBlock): TemplateResult {
+  const align = columns(table);
+  const side = (column: number) => align[column] ?? nothing;
+  return html`<div class="md-tbl">
+    <table class="md-table">
+      <thead>
+        <tr>
+          ${table.header.map((cell, column) => html`<th class=${side(column)}>${cell.map(drawInline)}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${table.rows.map((row) =>
+          guard(
+            [row, align.join()],
+            () => html`<tr>
+              ${row.map((cell, column) => html`<td class=${side(column)}>${cell.content.map(drawInline)}</td>`)}
+            </tr>`,
+          ),
+        )}
+      </tbody>
+    </table>
+  </div>`;
+}
+
+/** Each line is a box of its own, so that a long program that still grows is not laid out again from its start. */
+function drawCode({ language, rows }: CodeBlock): TemplateResult {
+  return html`<div class="md-code">
+    <div class="code-head">
+      <span class="lang">${language}</span>
+      <button type="button" class="code-copy" aria-label="复制代码">复制</button>
+    </div>
+    <pre class="md-pre"><code class="hl hl-${language}">${rows.map((row, index) => {
+      const end = index < rows.length - 1 ? '\n' : '';
+      return guard([row, end], () => html`<span class="code-line">${row.map(drawToken)}${end}</span>`);
+    })}</code></pre>
+  </div>`;
+}
+
+function drawToken(token: Token): unknown {
+  return typeof token === 'string' ? token : html`<span class="hl-${token.kind}">${token.text}</span>`;
+}
+
+function drawInline(piece: Inline): unknown {
+  if (typeof piece === 'string') return piece;
+  switch (piece.kind) {
+    case 'bold':
+      return html`<strong>${piece.content.map(drawInline)}</strong>`;
+    case 'code':
+      return html`<code>${piece.content.map(drawInline)}</code>`;
+    case 'mention':
+      return html`<code class="mention">${piece.text}</code>`;
+    case 'status':
+      return html`<span class="md-bad">${piece.text}</span>`;
+    case 'link':
+      return html`<a href=${piece.address} target="_blank" rel="noopener noreferrer">${piece.content.map(drawInline)}</a>`;
+    case 'file':
+      return drawFile(piece.artifact, piece.content.map(drawInline));
+    case 'image':
+      return drawImage(piece);
+  }
+}
+
+/** A file of the turn's: a click opens it on the page. */
+function drawFile(artifact: ArtifactReference, label: unknown): TemplateResult {
+  const { id, kind, name, relPath, size } = artifact;
+  return html`<button
+    type="button"
+    class="md-file"
+    title="预览 ${name || '成果'}"
+    data-art=${id}
+    data-art-kind=${kind ?? ''}
+    data-art-name=${name ?? ''}
+    data-art-rel=${relPath ?? ''}
+    data-art-size=${size ?? 0}
+    >${label}</button
+  >`;
+}
+
+function drawImage({ address, alt, artifact }: Extract<Inline, { kind: 'image' }>): TemplateResult {
+  const picture = html`<img class="md-img-child" loading="lazy" referrerpolicy="no-referrer" alt=${alt} src=${address} />`;
+  if (!artifact) {
+    return html`<a class="md-img" href=${address} title=${alt} target="_blank" rel="noopener noreferrer">${picture}</a>`;
+  }
+  return html`<a
+    class="md-img"
+    href=${address}
+    title=${alt}
+    data-art=${artifact.id}
+    data-art-kind=${artifact.kind ?? ''}
+    data-art-name=${artifact.name ?? ''}
+    data-art-rel=${artifact.relPath ?? ''}
+    data-art-size=${artifact.size ?? 0}
+    >${picture}</a
+  >`;
 }
