@@ -4,7 +4,7 @@ import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { devKeyFor } from '#dataauth';
 import { askStream, type TurnOptions } from '#runtime';
 import type { ChatJob } from '../jobs/job.ts';
-import { recordSession } from './neighbours.ts';
+import { noteSession } from './neighbours.ts';
 import type { TurnOutcomes } from './outcomes.ts';
 import { buildPrompt } from './prompt.ts';
 import type { Turn } from './request.ts';
@@ -35,7 +35,7 @@ export async function askAgent(
 }
 
 function relay(turn: Turn, event: TurnEvent, outcomes: TurnOutcomes, send: (event: ChatEvent) => void): void {
-  if (event.kind === 'session') recordSession(turn, event.sessionId, 0);
+  if (event.kind === 'session') noteSession(turn, event.sessionId, 0);
   send(event);
   for (const artifact of outcomes.observe(event)) send({ kind: 'artifact', artifact });
 }

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { appendLine, installPath } from '#common';
+import { recordSession } from '../../sessions/title-index.ts';
 import type { Turn } from './request.ts';
 
 /** Who is signed in on this machine; empty for nobody. */
@@ -20,8 +21,15 @@ export function knownSkills(): string[] {
 /** Leaves a trace of a turn that no user typed: a goal's round or a scheduled task. */
 export async function auditSource(_turn: Turn, _startedAt: number): Promise<void> {}
 
-/** Notes a session in the title index, so that the list shows it before and after its turn is stored. */
-export function recordSession(_turn: Turn, _sessionId: string, _turns: 0 | 1): void {}
+/** Lists the session by its title from the moment it has an id, long before the turn is stored. */
+export function noteSession(turn: Turn, sessionId: string, turns: 0 | 1): void {
+  const { title, appId, mode, sessionPlugins: plugins } = turn;
+  try {
+    recordSession({ sessionId, title, appId, turns, mode, plugins });
+  } catch {
+    // without its line the session is listed a little later
+  }
+}
 
 export function recordUsage(record: {
   sessionId: string;

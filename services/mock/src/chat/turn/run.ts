@@ -4,9 +4,9 @@ import type { TurnResult } from '#contracts/turns';
 import { readWorkspaceDir, resolveModelConfig } from '#runtime';
 import { type ChatJob, emit } from '../jobs/job.ts';
 import { jobAgents, traceForStore } from '../jobs/summary.ts';
-import { teamControl } from '../team.ts';
+import { teamControl } from '../team-control.ts';
 import { askAgent } from './agent.ts';
-import { auditSource, recordSession, recordUsage } from './neighbours.ts';
+import { auditSource, noteSession, recordUsage } from './neighbours.ts';
 import { type TurnOutcomes, watchOutcomes } from './outcomes.ts';
 import { storeEnd, storeStart, type TurnEnd } from './record.ts';
 import type { Turn } from './request.ts';
@@ -54,7 +54,7 @@ function endOf(turn: Turn, job: ChatJob, result: TurnResult, outcomes: TurnOutco
 }
 
 function noteTurn(turn: Turn, { sessionId }: TurnEnd, result: TurnResult): void {
-  recordSession(turn, sessionId, 1);
+  noteSession(turn, sessionId, 1);
   const model = resolveModelConfig().model || 'deepseek-flash';
   const ms = result.ok ? result.elapsedMs : 0;
   recordUsage({ sessionId, model, ms, ok: result.ok, appId: turn.appId });
