@@ -92,45 +92,63 @@ export interface ProxyOptions {
   body?: Buffer;
   /** Longest silence of the upstream. */
   timeoutMs?: number;
+  /** Keeps connections for reuse; of the target's own scheme. */
+  agent?: http.Agent;
 }
 
 /**
  * Hands a request on and streams the answer back. Gives the transport's code when the upstream could not be reached
  * and nothing was written yet, so that the caller answers in its own envelope; empty text when a reply was sent.
  */
-export function proxyRequest(
+export async function proxyRequest(
   req: IncomingMessage,
   res: ServerResponse,
   target: URL,
   options: ProxyOptions = {},
 ): Promise<string> {
-  const headers: OutgoingHttpHeaders = { ...req.headers, host: target.host };
-  for (const name of HOP_BY_HOP) delete headers[name];
+  let reply: IncomingMessage;
+  try {
+    reply = await forwardRequest(req, res, target, options);
+  } catch (error) {
+    return transportCode(error);
+  }
+  res.writeHead(reply.statusCode ?? 502, { ...endToEnd(reply.headers), ...options.replyHeaders });
+  await pipeline(reply, res).catch(() => {}); // either side left; the other has been told by the broken connection
+  return '';
+}
+
+/** Hands a request on and gives the upstream's answer, its body still to be read. Fails when none comes. */
+export function forwardRequest(
+  req: IncomingMessage,
+  res: ServerResponse,
+  target: URL,
+  options: ProxyOptions = {},
+): Promise<IncomingMessage> {
+  const headers: OutgoingHttpHeaders = { ...endToEnd(req.headers), host: target.host };
   for (const [name, value] of Object.entries(options.headers ?? {})) {
     if (value === null) delete headers[name.toLowerCase()];
     else headers[name.toLowerCase()] = value;
   }
   if (options.body) headers['content-length'] = options.body.length;
-  return new Promise((resolve) => {
-    const upstream = (target.protocol === 'https:' ? https : http).request(target, { method: req.method, headers });
+  return new Promise((resolve, reject) => {
+    const { agent } = options;
+    const upstream = (target.protocol === 'https:' ? https : http).request(target, {
+      method: req.method,
+      headers,
+      agent,
+    });
     upstream.setTimeout(options.timeoutMs ?? 60_000, () =>
       upstream.destroy(Object.assign(new Error('timeout'), { code: 'timeout' })),
     );
-    upstream.on('response', (reply) => {
-      const answer = { ...reply.headers, ...options.replyHeaders };
-      for (const name of HOP_BY_HOP) delete answer[name];
-      res.writeHead(reply.statusCode ?? 502, answer);
-      pipeline(reply, res).then(
-        () => resolve(''),
-        () => resolve(''),
-      );
-    });
-    upstream.on('error', (error) => {
-      if (res.headersSent) res.destroy();
-      resolve(res.headersSent ? '' : transportCode(error));
-    });
+    upstream.on('response', resolve);
+    upstream.on('error', reject);
     res.on('close', () => upstream.destroy());
     if (options.body) upstream.end(options.body);
     else req.pipe(upstream);
   });
+}
+
+/** The headers that are meant for the other end, not for the connection. */
+export function endToEnd(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !HOP_BY_HOP.has(name)));
 }
