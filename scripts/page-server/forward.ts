@@ -1,0 +1,84 @@
+import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import https from 'node:https';
+import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson, transportCode } from '#common';
+import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
+
+/** A service whose paths are reached through the page server. */
+export interface Upstream {
+  /** First part of its paths, such as `/data`. */
+  prefix: string;
+  /** Where it is now; only scheme, host and port count. */
+  base(): string;
+  /** Headers that the pages themselves never hold. Empty ones are left out. */
+  credentials?(req: IncomingMessage): Promise<Record<string, string>>;
+  /** What to do when it can't be reached. */
+  hint(): string;
+  cached?: boolean;
+}
+
+const SILENCE_MS = 15_000;
+const KEPT = { keepAlive: true, maxSockets: 32, maxFreeSockets: 8 };
+const agents = { 'http:': new http.Agent(KEPT), 'https:': new https.Agent(KEPT) };
+
+export function forwardTo(upstream: Upstream) {
+  const cache = createReplyCache();
+  return async (req: IncomingMessage, res: ServerResponse, asked: URL): Promise<void> => {
+    const base = upstream.base();
+    const target = targetOf(base, asked);
+    if (!target) return replyJson(res, 400, { code: 400, message: 'bad upstream url' });
+    const options: ProxyOptions = {
+      headers: await forwardHeaders(upstream, req),
+      agent: agents[target.protocol as keyof typeof agents],
+      timeoutMs: SILENCE_MS,
+    };
+    const fresh = upstream.cached && req.method === 'GET' ? freshFor(target.pathname) : 0;
+    if (fresh === 0) {
+      const fault = await proxyRequest(req, res, target, options);
+      if (fault) unreachable(res, upstream, base, fault);
+      return;
+    }
+    const known = cache.get(target.href);
+    if (known && Date.now() - known.at < fresh) return replay(res, known, 'hit');
+    try {
+      const reply = await forwardRequest(req, res, target, options);
+      const body = Buffer.concat(await Array.fromAsync(reply as AsyncIterable<Buffer>));
+      const status = reply.statusCode ?? 502;
+      const headers = endToEnd(reply.headers);
+      if (status === 200) cache.put(target.href, { at: Date.now(), headers, body });
+      res.writeHead(status, { ...headers, 'x-davudov-cache': 'miss' }).end(body);
+    } catch (error) {
+      if (known && Date.now() - known.at < MAX_STALE_MS) replay(res, known, 'stale');
+      else unreachable(res, upstream, base, transportCode(error));
+    }
+  };
+}
+
+/** The request names path and query; the host is always the configured one. */
+function targetOf(base: string, asked: URL): URL | null {
+  const target = URL.parse(base);
+  if (!target || !Object.hasOwn(agents, target.protocol)) return null;
+  target.pathname = asked.pathname;
+  target.search = asked.search;
+  target.hash = '';
+  return target;
+}
+
+async function forwardHeaders(upstream: Upstream, req: IncomingMessage): Promise<Record<string, string>> {
+  const credentials = Object.entries((await upstream.credentials?.(req)) ?? {}).filter(([, value]) => value);
+  return {
+    'x-forwarded-host': req.headers.host ?? '',
+    'x-forwarded-proto': 'http',
+    ...Object.fromEntries(credentials),
+  };
+}
+
+function replay(res: ServerResponse, known: CachedReply, mark: 'hit' | 'stale'): void {
+  const headers: OutgoingHttpHeaders = { ...known.headers, 'x-davudov-cache': mark };
+  delete headers['set-cookie']; // a login belongs to the one visit that it answered
+  res.writeHead(200, headers).end(known.body);
+}
+
+function unreachable(res: ServerResponse, upstream: Upstream, base: string, fault: string): void {
+  const message = `${upstream.prefix} 上游不可达：${base}（${fault}）。${upstream.hint()}`;
+  replyJson(res, 502, { code: 502, message });
+}

@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { replaceJson } from '#common';
+import { serve, setEnv, tempDir } from '../../tests/support.ts';
+import { withGateway } from './pages.ts';
+import { startPageServer } from './server.ts';
+
+interface Answer {
+  status: number;
+  headers: IncomingMessage['headers'];
+  text: string;
+}
+
+/** Asks over the bare protocol, which `fetch` would tidy up. */
+function ask(base: string, target: string, headers: Record<string, string> = {}, method = 'GET'): Promise<Answer> {
+  return new Promise((resolve, reject) => {
+    const { hostname, port } = new URL(base);
+    const req = request({ hostname, port, path: target, headers, method }, async (res) => {
+      const text = Buffer.concat(await Array.fromAsync(res as AsyncIterable<Buffer>)).toString();
+      resolve({ status: res.statusCode ?? 0, headers: res.headers, text });
+    });
+    req.on('error', reject).end();
+  });
+}
+
+async function pageServer(t: TestContext, env: Record<string, string | undefined> = {}): Promise<string> {
+  const home = tempDir(t);
+  setEnv(t, {
+    ...{ DAVUDOV_INSTALL_DIR: home, DAVUDOV_USERDATA: path.join(home, 'user'), DAVUDOV_SERVICES_FILE: undefined },
+    ...{ MARKET_BASE: undefined, ENV_BASE: undefined, DATA_BASE: undefined, WEB_HOST: undefined },
+    ...{ DATA_API_KEY: undefined, DATA_APIKEY: undefined, ...env },
+  });
+  const root = path.join(home, 'pages');
+  fs.mkdirSync(path.join(root, 'css'), { recursive: true });
+  fs.writeFileSync(path.join(root, 'index.html'), '<html><head><title>一</title></head></html>');
+  fs.writeFileSync(path.join(root, 'chat.html'), '<p>chat');
+  fs.writeFileSync(path.join(root, 'market.svg'), '<svg/>');
+  fs.writeFileSync(path.join(root, 'old.jpeg'), 'x');
+  fs.writeFileSync(path.join(home, 'secret.txt'), 'secret');
+  const server = await startPageServer({ port: 0, root, gateway: 'http://127.0.0.1:18080' });
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+function useProfile(name: string, profile: object): void {
+  const file = path.join(process.env.DAVUDOV_USERDATA!, 'config/services.json');
+  replaceJson(file, { version: 2, active: name, profiles: { [name]: profile } });
+}
+
+test('pages are sent with the gateway address, and nothing from outside their folder', async (t) => {
+  const base = await pageServer(t);
+  const script = '<script>window.DAVUDOV_API = "http://127.0.0.1:18080";</script>\n';
+  const cases: [string, number, string, string][] = [
+    ['/', 200, 'text/html; charset=utf-8', `<html><head><title>一</title>${script}</head></html>`],
+    ['/chat.html?session=x', 200, 'text/html; charset=utf-8', `${script}<p>chat`],
+    ['/market.svg', 200, 'image/svg+xml', '<svg/>'],
+    ['/old.jpeg', 200, 'application/octet-stream', 'x'],
+    ['/css', 404, 'text/plain; charset=utf-8', '404'],
+    ['/..%2fsecret.txt', 404, 'text/plain; charset=utf-8', '404'],
+    ['/%2e%2e/secret.txt', 404, 'text/plain; charset=utf-8', '404'],
+    ['/%zz', 404, 'text/plain; charset=utf-8', '404'],
+    ['//elsewhere/market', 404, 'text/plain; charset=utf-8', '404'],
+  ];
+  for (const [target, status, type, text] of cases) {
+    const answer = await ask(base, target);
+    assert.deepEqual([answer.status, answer.headers['content-type'], answer.text], [status, type, text], target);
+  }
+  const own = '<script>window.DAVUDOV_API  = "/here"</script>';
+  assert.equal(withGateway(own, 'http://x'), own);
+});
+
+test('another website cannot put words into a page', async (t) => {
+  const base = await pageServer(t);
+  const link = '/chat.html?session=x&q=rm';
+  const foreign = await ask(base, link, { 'sec-fetch-site': 'cross-site' });
+  assert.deepEqual([foreign.status, foreign.headers.location], [302, '/chat.html?session=x']);
+  assert.equal((await ask(base, link, { 'sec-fetch-site': 'same-origin' })).status, 200);
+});
+
+test('calls go to the services of the active profile, with credentials that pages never hold', async (t) => {
+  const upstream = await serve(t, (req, res) => {
+    res.writeHead(req.url === '/data/none' ? 404 : 200, { 'x-up': 'yes' });
+    const { host, 'x-env-token': token, 'x-data-api-key': key, 'x-forwarded-host': forwarded } = req.headers;
+    res.end(JSON.stringify({ method: req.method, url: req.url, host, token, key, forwarded }));
+  });
+  const { host } = new URL(upstream);
+  const base = await pageServer(t);
+  const forwarded = new URL(base).host;
+  assert.deepEqual(JSON.parse((await ask(base, '/market/')).text), { code: 400, message: 'bad upstream url' });
+
+  useProfile('one', { data: { base: `${upstream}/`, apiKey: 'k1' }, env: { base: upstream, token: 't1' } });
+  const seen = async (target: string, headers = {}, method = 'GET') =>
+    JSON.parse((await ask(base, target, headers, method)).text);
+  const call = { method: 'GET', host, forwarded };
+  assert.deepEqual(await seen('/data/v1/a%20b?x=1&y'), { ...call, url: '/data/v1/a%20b?x=1&y', key: 'k1' });
+  assert.deepEqual(await seen('/catalog', { 'x-data-api-key': 'page' }), { ...call, url: '/catalog', key: 'k1' });
+  assert.deepEqual(await seen('http://elsewhere/env/a', {}, 'DELETE'), {
+    ...{ ...call, method: 'DELETE' },
+    ...{ url: '/env/a', token: 't1' },
+  });
+  assert.equal((await ask(base, '/data/none')).status, 404);
+
+  useProfile('two', { data: { base: upstream }, env: { base: upstream, token: 't2' } });
+  assert.equal((await seen('/env/')).token, 't2');
+  assert.equal((await seen('/data/', { 'x-data-api-key': 'page' })).key, 'page');
+  for (const headers of [{ origin: 'https://elsewhere.example' }, { host: 'elsewhere.example' }]) {
+    assert.equal((await seen('/env/', headers)).token, undefined, JSON.stringify(headers));
+  }
+});
+
+test('an unreachable service is named with a hint', async (t) => {
+  const base = await pageServer(t, { ENV_BASE: 'http://127.0.0.1:1' });
+  const { status, text } = await ask(base, '/env/x');
+  assert.equal(status, 502);
+  assert.match(JSON.parse(text).message, /^\/env 上游不可达：http:\/\/127\.0\.0\.1:1（ECONNREFUSED）。先起环境托管：/);
+});
+
+test('the market is kept for a while, never a login, and never another market', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  const market = (name: string) =>
+    serve(t, (req, res) => {
+      const status = req.url?.includes('none') ? 404 : 200;
+      res.writeHead(status, { 'set-cookie': 'login=1', 'content-type': 'text/plain' });
+      res.end(req.url?.includes('big') ? Buffer.alloc(5 << 20) : `${name} ${++served}`);
+    });
+  let served = 0;
+  const [first, second] = [await market('first'), await market('second')];
+  const base = await pageServer(t, { MARKET_BASE: first });
+  const get = async (target: string) => {
+    const { status, text, headers } = await ask(base, target);
+    return [status, text.length > 99 ? 'long' : text, headers['x-davudov-cache'], headers['set-cookie']?.length ?? 0];
+  };
+  assert.deepEqual(await get('/market/'), [200, 'first 1', 'miss', 1]);
+  assert.deepEqual(await get('/market/'), [200, 'first 1', 'hit', 0]);
+  assert.deepEqual(await get('/market/api/v1/apps'), [200, 'first 2', undefined, 1]);
+  assert.deepEqual(await get('/market/none.js'), [404, 'first 3', 'miss', 1]);
+  assert.deepEqual(await get('/market/none.js'), [404, 'first 4', 'miss', 1]);
+  assert.deepEqual(await get('/market/big.js'), [200, 'long', 'miss', 1]);
+  assert.deepEqual(await get('/market/big.js'), [200, 'long', 'miss', 1]);
+
+  setEnv(t, { MARKET_BASE: second });
+  assert.deepEqual(await get('/market/'), [200, 'second 5', 'miss', 1]);
+  setEnv(t, { MARKET_BASE: first });
+  t.mock.timers.setTime(1e12 + 16_000);
+  assert.deepEqual(await get('/market/'), [200, 'first 6', 'miss', 1]);
+});
+
+test('an old copy of the market stands in while it is away, for an hour', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  let away = false;
+  const market = await serve(t, (_req, res) => (away ? res.destroy() : res.end('front')));
+  const base = await pageServer(t, { MARKET_BASE: market });
+  await ask(base, '/market/');
+  away = true;
+  t.mock.timers.setTime(1e12 + 20 * 60_000);
+  const stale = await ask(base, '/market/');
+  assert.deepEqual([stale.status, stale.text, stale.headers['x-davudov-cache']], [200, 'front', 'stale']);
+  t.mock.timers.setTime(1e12 + 2 * 3_600_000);
+  assert.equal((await ask(base, '/market/')).status, 502);
+});
+
+test('an installation without a data key claims the read-only one before its first call', async (t) => {
+  const data = await serve(t, (req, res) => {
+    const claim = req.url === '/data/v1/keys/base';
+    setTimeout(
+      () => res.end(claim ? '{"data":{"key":"base"}}' : String(req.headers['x-data-api-key'])),
+      claim ? 50 : 0,
+    );
+  });
+  const base = await pageServer(t, { DATA_BASE: data });
+  assert.equal((await ask(base, '/data/v1/x')).text, 'base');
+});

@@ -1,0 +1,53 @@
+import fs from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import path from 'node:path';
+import { resolveInside } from '#common';
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.jpg': 'image/jpeg',
+  '.png': 'image/png',
+};
+
+/** Sends a file of the pages folder; a page learns the gateway's address on the way. */
+export async function servePage(
+  req: IncomingMessage,
+  res: ServerResponse,
+  { root, gateway, asked }: { root: string; gateway: string; asked: URL | null },
+): Promise<void> {
+  const file = asked && fileOf(root, asked.pathname);
+  const type = file ? (TYPES[path.extname(file)] ?? 'application/octet-stream') : '';
+  if (type.startsWith('text/html') && asked?.searchParams.has('q') && req.headers['sec-fetch-site'] === 'cross-site') {
+    asked.searchParams.delete('q'); // a page may act on this text at once, so no other website gets to write it
+    res.writeHead(302, { location: asked.pathname + asked.search }).end();
+    return;
+  }
+  const body = file && (await fs.promises.readFile(file).catch(() => null));
+  if (!body) {
+    res.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('404');
+    return;
+  }
+  res.writeHead(200, { 'content-type': type });
+  res.end(type.startsWith('text/html') ? withGateway(body.toString('utf8'), gateway) : body);
+}
+
+function fileOf(root: string, pathname: string): string | null {
+  try {
+    return resolveInside(root, `.${decodeURIComponent(pathname === '/' ? '/index.html' : pathname)}`);
+  } catch {
+    return null; // a damaged escape names no file
+  }
+}
+
+/** Tells the page where the gateway is, unless the page says so itself. */
+export function withGateway(html: string, gateway: string): string {
+  if (/window\.DAVUDOV_API\s*=/.test(html)) return html;
+  const address = JSON.stringify(gateway).replaceAll('<', '\\u003c');
+  const script = `<script>window.DAVUDOV_API = ${address};</script>\n`;
+  return html.includes('</head>') ? html.replace('</head>', () => `${script}</head>`) : script + html;
+}

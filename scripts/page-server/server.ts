@@ -1,0 +1,86 @@
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import path from 'node:path';
+import { codeRoot, isLoopbackUrl, isOwnMachine } from '#common';
+import { forwardTo, type Upstream } from './forward.ts';
+import { servePage } from './pages.ts';
+import { claimDataKey, dataBase, dataKey, envBase, envToken, marketBase } from './upstreams.ts';
+
+export interface PageServerOptions {
+  port: number;
+  host?: string;
+  /** The folder with the pages. */
+  root?: string;
+  /** The gateway's address that is written into the pages. */
+  gateway?: string;
+}
+
+/** Listens at once; the read-only data key that a fresh installation may claim arrives meanwhile. */
+export async function startPageServer(options: PageServerOptions): Promise<Server> {
+  const host = options.host ?? (process.env.WEB_HOST || '127.0.0.1');
+  const root = options.root ?? path.join(codeRoot, 'apps/web/public');
+  const gateway = options.gateway ?? gatewayBase();
+  const claimed = claimDataKey();
+  const forwards = upstreams(host, claimed).map((upstream) => ({ upstream, forward: forwardTo(upstream) }));
+
+  const server = createServer((req, res) => {
+    const asked = requestedUrl(req);
+    const found = asked && forwards.find(({ upstream }) => `${asked.pathname}/`.startsWith(`${upstream.prefix}/`));
+    const answer = found ? found.forward(req, res, asked) : servePage(req, res, { root, gateway, asked });
+    answer.catch((error) => {
+      console.error('[davudov-web]', error);
+      res.destroy();
+    });
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(options.port, host, resolve));
+  const address = server.address();
+  const port = address && typeof address === 'object' ? address.port : options.port;
+  console.log(`[davudov-web] http://${host}:${port}  (root=${root})`);
+  console.log(`[davudov-web] 反代 /market/ → ${marketBase()} · /env/ → ${envBase()}`);
+  return server;
+}
+
+function gatewayBase(): string {
+  const named = process.env.MOCK_BASE?.replace(/\/+$/, '');
+  return named || `http://127.0.0.1:${process.env.MOCK_PORT || 18080}`;
+}
+
+/** Path and query with dot segments resolved; a scheme or host written into the request line counts for nothing. */
+function requestedUrl(req: IncomingMessage): URL | null {
+  const target = req.url ?? '/';
+  return URL.parse(target.startsWith('/') ? `http://localhost${target}` : target);
+}
+
+/** Credentials are added for this machine's own pages and programs, never for whatever website asks from a browser. */
+function upstreams(host: string, claimed: Promise<void>): Upstream[] {
+  const opened = !isLoopbackUrl(`http://${host}`);
+  const trusted = (req: IncomingMessage) => isOwnMachine(req) || (opened && fromOwnPage(req));
+  const data = {
+    base: dataBase,
+    async credentials(req: IncomingMessage) {
+      await claimed;
+      return { 'x-data-api-key': trusted(req) ? dataKey() : '' };
+    },
+    hint: () => `检查网络能否访问 ${dataBase()}（DATA_BASE 可改）`,
+  };
+  return [
+    {
+      prefix: '/market',
+      base: marketBase,
+      cached: true,
+      hint: () => '检查网络能否访问公有云市场（MARKET_BASE 可改）；本地调试可设 MARKET_BASE=http://127.0.0.1:8091',
+    },
+    {
+      prefix: '/env',
+      base: envBase,
+      credentials: async (req) => ({ 'x-env-token': trusted(req) ? envToken() : '' }),
+      hint: () => '先起环境托管：node services/envsvc/src/server.ts（默认 8095）',
+    },
+    { prefix: '/data', ...data },
+    { prefix: '/catalog', ...data },
+  ];
+}
+
+/** For a server that was opened to other machines on purpose: their browsers' pages count as long as they came from here. */
+function fromOwnPage({ headers }: IncomingMessage): boolean {
+  return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host;
+}

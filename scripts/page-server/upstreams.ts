@@ -1,0 +1,29 @@
+import { fetchJson, installPath, isRecord, readJson, textOf } from '#common';
+import { activeServiceProfile } from '#runtime';
+
+// Read anew at every use: a profile that the user saves or switches holds from the next request on.
+const profile = () => activeServiceProfile().profile;
+const withoutSlash = (base: string) => base.replace(/\/+$/, '');
+
+export const marketBase = () => process.env.MARKET_BASE || withoutSlash(profile().center.base);
+export const envBase = () => process.env.ENV_BASE || withoutSlash(profile().env.base) || 'http://127.0.0.1:8095';
+export const dataBase = () => process.env.DATA_BASE || withoutSlash(profile().data.base);
+export const envToken = () => profile().env.token;
+
+export function dataKey(): string {
+  const named = (process.env.DATA_API_KEY || process.env.DATA_APIKEY)?.trim();
+  return named || profile().data.apiKey || textOf(readJson(installPath('var', 'data-key.json'), {}, isRecord).key);
+}
+
+const CLAIM_LIMIT_MS = 6000;
+
+/** An installation without a data key asks its data service for the read-only one. */
+export async function claimDataKey(): Promise<void> {
+  const base = dataBase();
+  if (dataKey() || !base) return;
+  const reply = await fetchJson(`${withoutSlash(base)}/data/v1/keys/base`, { timeoutMs: CLAIM_LIMIT_MS });
+  const key = reply.ok && textOf(reply.json?.data?.key);
+  if (!key) return;
+  process.env.DATA_API_KEY = key;
+  console.log('[serve-web] 已领取环境开发 KEY（只读）');
+}
