@@ -1,0 +1,69 @@
+import '../kit/page.ts';
+import { store } from '../kit/index.ts';
+import { $ } from './messages/index.ts';
+import { bindCopyButtons } from './screen/copy-buttons.ts';
+import { initDock } from './screen/dock.ts';
+import { bindKeys } from './screen/keys.ts';
+import { showRuntimeState } from './screen/runtime-badge.ts';
+import { bindSuggestions, renderEmptyState } from './screen/suggestions.ts';
+import { bindTurnActions } from './screen/turn-buttons.ts';
+import { cacheKeyFor, readCache } from './turns/chat-cache.ts';
+import { pumpQueue, send, sendText } from './turns/chat-composer.ts';
+import { addHistoryDivider, renderCached, switchSession } from './turns/chat-history.ts';
+import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
+import { clearQueueStore } from './turns/chat-queue.ts';
+import { isSessionId, jobAborts, S, setSession } from './turns/chat-state.ts';
+import { initQueueUi } from './turns/queue-tray.ts';
+
+const address = new URLSearchParams(location.search);
+const asked = address.get('session') ?? '';
+const question = takeQuestion();
+
+// The session is settled before anything reads what the browser kept for it.
+setSession(isSessionId(asked) ? asked : '');
+if (!S.sessionId && address.get('new') === '1') {
+  store.remove(cacheKeyFor());
+  clearQueueStore();
+}
+
+$('send')?.addEventListener('click', send);
+$('stop')?.addEventListener('click', stopRun);
+bindKeys();
+bindCopyButtons();
+bindTurnActions();
+bindSuggestions();
+initDock();
+initQueueUi();
+showRuntimeState();
+window.addEventListener('pagehide', () => {
+  for (const abort of jobAborts.values()) abort.abort(); // the jobs themselves go on at the gateway
+});
+start();
+
+/** First what was said, then a turn that still runs, and only then what waits to be sent. */
+async function start(): Promise<void> {
+  if (S.sessionId) await switchSession(S.sessionId);
+  else showNewWork();
+  await maybeAttachRunningJob();
+  S.ready = true;
+  pumpQueue();
+  if (question) sendText(question);
+}
+
+function showNewWork(): void {
+  const cached = readCache();
+  renderCached(cached);
+  if (cached.length) addHistoryDivider(cached.length, '本地缓存');
+  else renderEmptyState();
+}
+
+/** A question from the address is asked once: it leaves the address, so that a reload doesn't ask it again. */
+function takeQuestion(): string {
+  const text = address.get('q') ?? '';
+  if (text) {
+    const rest = new URL(location.href);
+    rest.searchParams.delete('q');
+    history.replaceState(null, '', rest);
+  }
+  return text;
+}

@@ -1,0 +1,20 @@
+/**
+ * The gateway's address without a trailing slash, worked out anew at every call. An address that the page was merely
+ * told (by its own address line, say) counts only when it names this machine or the page's own host.
+ */
+export function MOCK_BASE(
+  page: Pick<Location, 'hostname' | 'search'> = location,
+  hints: Partial<Pick<Window, 'DAVUDOV_API' | 'davudovEnv'>> = window,
+): string {
+  const host = page.hostname || '127.0.0.1';
+  const fallback = withoutSlash(hints.DAVUDOV_API || `http://${host}:18080`);
+  const told = new URLSearchParams(page.search).get('api') || hints.davudovEnv?.desktopBase() || fallback;
+  const address = URL.parse(withoutSlash(told));
+  if (!address || !['http:', 'https:'].includes(address.protocol)) return fallback;
+  const own = ['127.0.0.1', 'localhost', '[::1]', host.toLowerCase()];
+  return own.includes(address.hostname) ? withoutSlash(told) : fallback;
+}
+
+function withoutSlash(address: string): string {
+  return address.replace(/\/+$/, '');
+}

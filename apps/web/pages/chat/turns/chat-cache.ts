@@ -1,0 +1,57 @@
+import type { ArtifactRecord } from '#contracts/chat';
+import { store } from '../../kit/index.ts';
+import { sessionKey } from './chat-state.ts';
+
+/**
+ * One message as the page said or heard it. The cache keeps what the gateway may never have stored, so that a question
+ * whose turn could not even start is still there when the user comes back.
+ */
+export interface ChatCacheEntry {
+  role: 'user' | 'bot';
+  text: string;
+  meta: string;
+  arts?: CachedArtifact[];
+}
+
+export type CachedArtifact = Pick<ArtifactRecord, 'id' | 'name' | 'relPath' | 'kind' | 'size' | 'source'>;
+
+const CACHE_MAX = 200;
+
+export function cacheKeyFor(id?: string): string {
+  return `davudov.chat.cache.${sessionKey(id)}`;
+}
+
+export function readCache(id?: string): ChatCacheEntry[] {
+  const entries = store.getJson<ChatCacheEntry[]>(cacheKeyFor(id));
+  return Array.isArray(entries) ? entries.filter((entry) => entry && typeof entry === 'object') : [];
+}
+
+export function writeCache(id: string | undefined, entries: ChatCacheEntry[]): void {
+  store.setJson(cacheKeyFor(id), entries.slice(-CACHE_MAX));
+}
+
+export function remember(
+  role: ChatCacheEntry['role'],
+  text: string,
+  meta = '',
+  artifacts: CachedArtifact[] = [],
+): void {
+  if (!text && artifacts.length === 0) return;
+  const arts = artifacts.map(({ id, name, relPath, kind, size, source }) => ({
+    id,
+    name,
+    relPath,
+    kind,
+    size,
+    source,
+  }));
+  writeCache(undefined, [...readCache(), { role, text, meta, ...(arts.length ? { arts } : {}) }]);
+}
+
+/** Puts what was said in a session before it had its name behind what is already kept under that name. */
+export function migrateCache(from: string, to: string): void {
+  const entries = readCache(from);
+  if (!to || to === from || entries.length === 0) return;
+  writeCache(to, [...readCache(to), ...entries]);
+  store.remove(cacheKeyFor(from));
+}

@@ -1,0 +1,147 @@
+import { store } from '../../kit/index.ts';
+import { $, addNotice } from '../messages/index.ts';
+import { leaveBusy } from './chat-busy.ts';
+import { cancelCurrent, onJobOver } from './chat-job.ts';
+import {
+  clipText,
+  currentQueue,
+  enqueue,
+  isProgrammatic,
+  moveQueueItemTop,
+  type QueueItem,
+  queueFull,
+  queuePaused,
+  redrawQueue,
+  takeQueueItem,
+  unpauseQueue,
+} from './chat-queue.ts';
+import { type Sending, type SendPayload, sendNow } from './chat-send.ts';
+import { S } from './chat-state.ts';
+
+const LAST_SEND_KEY = 'davudov.lastSend';
+const DUPLICATE_MS = 6000;
+const INTERRUPT_MS = 8000;
+
+/** Sends what stands in the composer: at once when the page is idle, else when its turn comes. */
+export function send(): void {
+  const input = $('input') as HTMLTextAreaElement;
+  const text = input.value.trim();
+  if (!text) return;
+  if (queueFull()) {
+    addNotice('待发送队列最多 20 条，请先等当前任务结束、删掉几条或点「立即」；这条没有丢掉，还在输入框里。');
+    return;
+  }
+  const atOnce = S.ready && !S.busy && !queuePaused() && currentQueue().items.length === 0;
+  if (atOnce && isDuplicate(text)) return;
+  input.value = '';
+  input.dispatchEvent(new Event('input', { bubbles: true }));
+  add({ text });
+}
+
+/** Puts words into the composer and sends them. */
+export function sendText(text: string): void {
+  ($('input') as HTMLTextAreaElement).value = text;
+  send();
+}
+
+/** Carries out an approved plan. */
+export function sendPlanExecution(plan: string): boolean {
+  const planContext = plan.trim();
+  if (!planContext) addNotice('这张计划卡没有正文，没法直接执行；请点「改一改」重新描述任务。');
+  else if (queueFull()) addNotice('待发送队列最多 20 条，请先等当前任务结束或删掉几条；这条计划还没开始执行。');
+  else {
+    add({ text: '按上面的计划执行', planContext, plan: false });
+    return true;
+  }
+  return false;
+}
+
+/** Queues a round that the user did not type. A paused queue refuses it: the user wants nothing to run by itself. */
+export function enqueueProgrammatic(round: Pick<SendPayload, 'text' | 'prompt' | 'goal' | 'schedule'>): boolean {
+  const text = round.text.trim();
+  if (!text || queueFull() || queuePaused()) return false;
+  add({ ...round, text });
+  return true;
+}
+
+function add(item: SendPayload): void {
+  unpauseQueue();
+  enqueue(item);
+  pumpQueue();
+}
+
+/** Repeats or carries on the last turn. Not queued: it adds no message. */
+export async function sendAgain(sending: Exclude<Sending, { do: 'send' }>): Promise<void> {
+  if (S.busy) return;
+  try {
+    await sendNow(sending);
+  } catch (fault) {
+    leaveBusy();
+    addNotice(`${sending.do === 'retry' ? '重试' : '继续'}失败：${messageOf(fault)}`);
+  }
+  pumpQueue();
+}
+
+let dispatching = false;
+
+/** Sends the next message of the queue if the page is idle. */
+export function pumpQueue(): void {
+  redrawQueue();
+  const next = currentQueue().items[0];
+  if (!S.ready || dispatching || S.busy || queuePaused() || !next) return;
+  dispatching = true;
+  dispatch(next).finally(() => {
+    dispatching = false;
+    S.interrupting = false;
+    setTimeout(pumpQueue);
+  });
+}
+
+async function dispatch(item: QueueItem): Promise<void> {
+  takeQueueItem(item.id); // before anything is posted, so that it can never go out twice
+  if (!item.planContext && !isProgrammatic(item)) {
+    if (isDuplicate(item.text)) {
+      return addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
+    }
+    store.setJson(LAST_SEND_KEY, { text: item.text, at: Date.now() });
+  }
+  const { id, at, ...turn } = item;
+  try {
+    await sendNow({ do: 'send', turn });
+  } catch (fault) {
+    leaveBusy();
+    console.warn('[davudov] 排队消息发送失败：', fault);
+    addNotice(`这条排队消息发送失败：${messageOf(fault)}，队列继续。`);
+  }
+}
+
+/** The same text sent a moment ago is a double click, not a second question. */
+function isDuplicate(text: string): boolean {
+  const last = store.getJson<{ text: string; at: number }>(LAST_SEND_KEY);
+  return text !== '' && last?.text === text && Date.now() - last.at < DUPLICATE_MS;
+}
+
+const messageOf = (fault: unknown) => (fault instanceof Error ? fault.message : String(fault));
+
+/** Stops the current turn so that this message goes next. */
+export async function interruptQueueItem(id: string): Promise<void> {
+  moveQueueItemTop(id);
+  unpauseQueue();
+  if (!S.busy) return pumpQueue();
+  S.interrupting = true;
+  redrawQueue();
+  setTimeout(() => {
+    if (!S.interrupting) return;
+    S.interrupting = false; // the stopped turn never wound down; the message stays first in line
+    redrawQueue();
+  }, INTERRUPT_MS);
+  await cancelCurrent();
+  pumpQueue();
+}
+
+export function resumeQueue(): void {
+  unpauseQueue();
+  pumpQueue();
+}
+
+onJobOver(pumpQueue);

@@ -1,0 +1,206 @@
+import { html, nothing, render } from 'lit';
+import type { ArtifactRecord, TraceStep } from '#contracts/chat';
+import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
+import { failureText, request } from '../../kit/index.ts';
+import {
+  $,
+  addMsg,
+  addNotice,
+  clearAskNotices,
+  friendlyError,
+  type MessageAttachment,
+  scrollToEnd,
+} from '../messages/index.ts';
+import { MOCK_BASE } from './chat-api.ts';
+import { type ChatCacheEntry, readCache } from './chat-cache.ts';
+import { announce } from './chat-session.ts';
+import { historyState, S, setSession } from './chat-state.ts';
+import { goToModelSettings, TURN_ACTION, type TurnAction } from './run-outcome.ts';
+
+/** One bubble of the history. Answers that followed one another in one turn make one row. */
+export interface HistoryRow {
+  role: 'user' | 'bot';
+  text: string;
+  atts: MessageAttachment[];
+  arts: ArtifactRecord[];
+  status: 'ok' | 'failed' | 'cancelled' | 'running';
+  plan: boolean;
+  error: string;
+  turnIds: string[];
+  trace: TraceStep[];
+  source: 'schedule' | '';
+  goal?: { goalId: string; round: number };
+}
+
+const CACHED_QUESTIONS = 20;
+
+/** Makes a session current and draws what was said in it. */
+export async function switchSession(id: string): Promise<void> {
+  setSession(id);
+  clearMessages();
+  announce('session-changed', { sessionId: id });
+  try {
+    const source = await renderHistory(id);
+    const cached = readCache(id);
+    if (historyState.n === 0) return drawUnstored(cached);
+    addHistoryDivider(historyState.n);
+    // The chat database holds every question from the start of its turn; session files may lack the newest.
+    if (source === 'dsh') drawMissingQuestions(cached);
+  } catch (fault) {
+    console.warn('[davudov] 历史回放失败：', fault);
+    addMsg('bot', `已切到会话 ${id.slice(-6)}。历史回放失败，但可以继续提问。`);
+  }
+}
+
+export function clearMessages(): void {
+  $('msgs')?.replaceChildren();
+  clearAskNotices();
+}
+
+function drawUnstored(cached: ChatCacheEntry[]): void {
+  if (cached.length) {
+    renderCached(cached);
+    addHistoryDivider(cached.length, '本地缓存');
+    return;
+  }
+  const text = '这个会话还没有可回放的历史（上一轮可能没跑起来，服务端没落盘）。\n继续提问仍然会接着它的上下文。';
+  addMsg('bot', text).classList.add('placeholder');
+}
+
+function drawMissingQuestions(cached: ChatCacheEntry[]): void {
+  const stored = new Set(historyState.merged.filter((row) => row.role === 'user').map((row) => row.text));
+  const missing = cached.filter(({ role, text }) => role === 'user' && text.trim() && !stored.has(text.trim()));
+  const newest = missing.slice(-CACHED_QUESTIONS);
+  if (newest.length === 0) return;
+  addNotice(`以下 ${newest.length} 条为本地缓存（服务端尚未落盘，通常是刚发出/正在跑的那一轮）`);
+  for (const { text, meta } of newest) addMsg('user', text, meta);
+}
+
+/** Draws the stored history and tells whether it came from the chat database or from session files. */
+export async function renderHistory(id: string): Promise<SessionReplay['source']> {
+  const reply = await request<SessionReplay>(`${MOCK_BASE()}/sessions/${encodeURIComponent(id)}`);
+  if (!reply.body) throw new Error(failureText(reply));
+  clearMessages();
+  const merged = mergeHistory(reply.data?.messages ?? []);
+  Object.assign(historyState, { n: merged.length, merged });
+  merged.forEach((row, index) => {
+    drawRow(row);
+    if (row.status === 'failed')
+      addFailureActions(questionOf(merged, index), replayStateText(row), row === merged.at(-1));
+  });
+  return reply.data?.source === 'db' ? 'db' : 'dsh';
+}
+
+/** What the agent runtime wrote for the model alone. */
+const INTERNAL = /system-reminder|current runtime context/i;
+
+export function mergeHistory(messages: ReplayMessage[]): HistoryRow[] {
+  const rows: HistoryRow[] = [];
+  for (const message of messages) {
+    if (INTERNAL.test(message.text)) continue;
+    const row = rowOf(message);
+    const last = rows.at(-1);
+    if (last && isRepeat(last, row)) continue;
+    if (last && continuesAnswer(last, row)) appendAnswer(last, row);
+    else if (row.text || row.atts.length || row.arts.length || row.status !== 'ok') rows.push(row);
+  }
+  return rows;
+}
+
+function rowOf(message: ReplayMessage): HistoryRow {
+  const user = message.role === 'user' ? message : null;
+  const answer = message.role === 'user' ? null : message;
+  return {
+    role: user ? 'user' : 'bot',
+    text: message.text.trim(),
+    atts: (user?.attachments ?? []).map(({ name, kind, path }) => ({
+      name,
+      kind,
+      relPath: path.split(/[\\/]/).at(-1) ?? '',
+    })),
+    arts: (answer?.artifacts ?? []).filter((artifact) => artifact.id),
+    status: message.status ?? 'ok',
+    plan: answer?.plan === true,
+    error: message.error ?? '',
+    turnIds: answer?.turnId ? [answer.turnId] : [],
+    trace: answer?.trace ?? [],
+    source: user?.source ?? '',
+    goal: user?.goal,
+  };
+}
+
+/** A question that an earlier retry stored a second time. */
+function isRepeat(last: HistoryRow, row: HistoryRow): boolean {
+  return last.role === 'user' && row.role === 'user' && last.text === row.text && row.atts.length === 0;
+}
+
+function continuesAnswer(last: HistoryRow, row: HistoryRow): boolean {
+  const plainAnswer = ({ role, status, plan }: HistoryRow) => role === 'bot' && status === 'ok' && !plan;
+  return plainAnswer(last) && plainAnswer(row) && row.text !== '';
+}
+
+function appendAnswer(last: HistoryRow, row: HistoryRow): void {
+  last.text = [last.text, row.text].filter(Boolean).join('\n\n');
+  last.turnIds.push(...row.turnIds);
+  if (row.trace.length) last.trace = row.trace;
+  last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
+}
+
+function drawRow(row: HistoryRow): void {
+  const ended = row.status === 'failed' || row.status === 'cancelled';
+  if (ended && row.role === 'bot') addMsg('bot', replayStateText(row), '', [], row.arts);
+  else addMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts);
+}
+
+export function replayStateText({ status, error, text }: HistoryRow): string {
+  const state = status === 'failed' ? `✗ ${friendlyError(error)}` : '已停止';
+  return text ? `${state}\n\n${text}` : state;
+}
+
+export function replayMetaText({ source, goal }: HistoryRow): string {
+  if (source === 'schedule') return '定时任务';
+  return goal ? `目标第 ${goal.round || 1} 轮` : '';
+}
+
+/** The question of a failed answer; none for a round whose instruction the history doesn't hold. */
+function questionOf(rows: HistoryRow[], answer: number): string {
+  const question = rows.slice(0, answer).findLast((row) => row.role === 'user');
+  return question && !question.goal && !question.source ? question.text : '';
+}
+
+/** Under a failed turn: ask the same again, in place of the failure when nothing came after it. */
+function addFailureActions(question: string, failure: string, isLast: boolean): void {
+  const row = document.createElement('div');
+  row.className = 'turn-failed';
+  const again = () => {
+    if (isLast) S.lastTurn = { text: question };
+    const detail: TurnAction = isLast ? { do: 'retry' } : { do: 'send', text: question };
+    row.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail }));
+  };
+  const setup = /API Key|模型密钥|密钥/.test(failure);
+  render(
+    html`${question ? html`<button type="button" class="small" @click=${again}>重试这一条</button>` : nothing}
+      ${setup ? html`<button type="button" class="small" @click=${goToModelSettings}>去填模型密钥</button>` : nothing}`,
+    row,
+  );
+  $('msgs')?.append(row);
+  scrollToEnd();
+}
+
+/** Draws what only the browser kept, and offers the last question for another try. */
+export function renderCached(entries: ChatCacheEntry[]): void {
+  for (const { role, text, meta, arts } of entries) addMsg(role === 'user' ? 'user' : 'bot', text, meta, [], arts);
+  const question = entries.findLast((entry) => entry.role === 'user')?.text ?? '';
+  const last = entries.at(-1);
+  if (last && last.role !== 'user' && last.text.startsWith('✗')) addFailureActions(question, last.text, true);
+  const input = $('input') as HTMLTextAreaElement | null;
+  if (input && !input.value.trim()) input.value = question;
+}
+
+export function addHistoryDivider(count: number, source = '历史记录'): void {
+  const line = document.createElement('div');
+  line.className = 'history-divider';
+  line.textContent = `以上 ${count} 条为${source} · 继续提问会沿用该会话上下文`;
+  $('msgs')?.append(line);
+  scrollToEnd();
+}

@@ -1,0 +1,150 @@
+import type { TurnRequest } from '#contracts/chat';
+import { tabStore } from '../../kit/index.ts';
+import { chatQueues, S, sessionKey } from './chat-state.ts';
+
+/** The queue holds a session's messages until the page is idle. Adding to a full one is refused, nothing is dropped. */
+export const QUEUE_LIMIT = 20;
+
+/** One message that waits. What it asks for is settled when it is made, whatever the page's switches say later. */
+export interface QueueItem {
+  id: string;
+  /** The words shown in the bubble and stored as the user's message. */
+  text: string;
+  /** Milliseconds since 1970. */
+  at: number;
+  /** Only a plan is asked for. */
+  plan?: boolean;
+  /** The approved plan that this message carries out. */
+  planContext?: string;
+  quote?: string;
+  quoteRole?: TurnRequest['quoteRole'];
+  /** The instruction for the model, where it differs from the shown words. */
+  prompt?: string;
+  goal?: { goalId: string; round?: number };
+  schedule?: ScheduleSource;
+}
+
+export interface ScheduleSource {
+  id: string;
+  name: string;
+  at: number;
+  missed: boolean;
+}
+
+export interface SendQueue {
+  /** Session id, or `new` while the gateway has not named the session. */
+  sid: string;
+  items: QueueItem[];
+  paused: boolean;
+}
+
+let drawTray = () => {};
+
+/** The tray, drawn anew after every change of a queue. */
+export function onQueueChange(draw: () => void): void {
+  drawTray = draw;
+}
+
+export const redrawQueue = () => drawTray();
+
+/** A session's queue, with what the tab still kept of it when the page was loaded again. */
+export function currentQueue(key = sessionKey()): SendQueue {
+  let queue = chatQueues.get(key);
+  if (!queue) {
+    queue = { sid: key, items: storedItems(key), paused: false };
+    chatQueues.set(key, queue);
+  }
+  return queue;
+}
+
+export const queuePaused = () => currentQueue().paused;
+export const queueFull = () => currentQueue().items.length >= QUEUE_LIMIT;
+/** A round that the user did not type: it is never taken for a message sent twice. */
+export const isProgrammatic = (item: Partial<QueueItem>) => Boolean(item.prompt || item.goal || item.schedule);
+
+let made = 0;
+
+export function enqueue(item: Omit<QueueItem, 'id' | 'at'>): void {
+  const id = `q${Date.now().toString(36)}-${++made}`;
+  change((queue) => queue.items.push({ ...item, id, at: Date.now() }));
+}
+
+/** Changes the current queue, keeps it and draws it. */
+function change<T>(edit: (queue: SendQueue) => T): T {
+  const queue = currentQueue();
+  const result = edit(queue);
+  saveQueue(queue);
+  redrawQueue();
+  return result;
+}
+
+export function takeQueueItem(id: string): QueueItem | undefined {
+  return change(({ items }) => {
+    const at = items.findIndex((item) => item.id === id);
+    return at < 0 ? undefined : items.splice(at, 1)[0];
+  });
+}
+
+/** The item goes out next; whatever runs now goes on. */
+export function moveQueueItemTop(id: string): boolean {
+  return change(({ items }) => {
+    const at = items.findIndex((item) => item.id === id);
+    if (at > 0) items.unshift(...items.splice(at, 1));
+    return at >= 0;
+  });
+}
+
+/** Pauses a queue that has items, so that the end of a stopped turn does not send the next one. */
+export function pauseQueue(): boolean {
+  const queue = currentQueue();
+  if (queue.items.length === 0) return false;
+  queue.paused = true;
+  redrawQueue();
+  return true;
+}
+
+export function unpauseQueue(): void {
+  currentQueue().paused = false;
+  redrawQueue();
+}
+
+const storeKey = (key: string) => `davudov.chatqueue.${key}`;
+
+function saveQueue(queue: SendQueue): void {
+  if (queue.items.length) tabStore.setJson(storeKey(queue.sid), queue.items);
+  else tabStore.remove(storeKey(queue.sid));
+}
+
+export function clearQueueStore(key = sessionKey()): void {
+  tabStore.remove(storeKey(key));
+}
+
+function storedItems(key: string): QueueItem[] {
+  const stored = tabStore.getJson<QueueItem[]>(storeKey(key));
+  const rows = Array.isArray(stored) ? stored.filter((row) => typeof row?.text === 'string' && row.text) : [];
+  return rows.map((row, index) => ({ ...row, id: row.id || `r${index}`, at: row.at || Date.now() }));
+}
+
+/** A new session got its name: its queue goes on under it. */
+export function migrateQueue(from: string, to: string): void {
+  const queue = chatQueues.get(from);
+  if (!to || to === from || !queue) return;
+  chatQueues.delete(from);
+  clearQueueStore(from);
+  queue.sid = to;
+  chatQueues.set(to, queue);
+  saveQueue(queue);
+  redrawQueue();
+}
+
+/** Text for one line of the tray. */
+export function clipText(text: string, max: number): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > max ? `${line.slice(0, max)}…` : line;
+}
+
+export function queueState(queue: SendQueue, index: number): '已暂停' | '打断后立即发送' | '即将发送' | '排队中' {
+  if (queue.paused) return '已暂停';
+  if (index === 0 && S.interrupting) return '打断后立即发送';
+  return index === 0 && S.busy ? '即将发送' : '排队中';
+}

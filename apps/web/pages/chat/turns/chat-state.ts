@@ -1,0 +1,68 @@
+import { store } from '../../kit/index.ts';
+import type { PanelQuestion } from '../messages/index.ts';
+import type { HistoryRow } from './chat-history.ts';
+import type { SendQueue } from './chat-queue.ts';
+import type { RunView } from './chat-run.ts';
+import type { SendPayload } from './chat-send.ts';
+
+export const SESSION_KEY = 'davudov.session';
+
+/** The page's one state. Every module reads and writes it in place; nobody keeps a copy. */
+export const S = {
+  /** Empty while the page shows a new session that the gateway has not named yet. */
+  sessionId: storedSession(),
+  /** The page has drawn what was there before it; until then messages wait in the queue. */
+  ready: false,
+  /** A turn request is under way, or a background job is being followed. */
+  busy: false,
+  abortCtrl: null as AbortController | null,
+  /** The last turn really sent, which a retry sends again as it was. */
+  lastTurn: null as SendPayload | null,
+  /** The user's own words of that turn; the session is called by them. */
+  get lastUserText(): string {
+    return this.lastTurn?.text ?? '';
+  },
+  /** Reply mode of the session's turns. */
+  chatMode: 'standard',
+  /** The gateway's job of the turn that is run or followed. */
+  activeJobId: '',
+  /** Its name once the gateway gives it, while a turn request is out; empty when it ends without one. */
+  jobNamed: Promise.resolve(''),
+  /** A queued message waits for the current turn to wind down, to go out before all others. */
+  interrupting: false,
+};
+
+/** What the last replay of the history drew. */
+export const historyState = { n: 0, merged: [] as HistoryRow[] };
+/** At most one bubble a job, however often the page re-attaches. */
+export const jobViews = new Map<string, RunView>();
+/** The open event stream of each followed job. */
+export const jobAborts = new Map<string, AbortController>();
+/** Questions by id, so that a replayed answer can name the option that the user chose. */
+export const askSeen = new Map<string, PanelQuestion>();
+/** Questions whose answer already stands in the conversation. */
+export const askNoted = new Set<string>();
+/** Send queues by session id, or `new`. */
+export const chatQueues = new Map<string, SendQueue>();
+
+export function isSessionId(id: string): boolean {
+  return /^session-[0-9a-f-]{8}/i.test(id);
+}
+
+/** The key of what the browser keeps for a session; one without a name yet shares `new`. */
+export function sessionKey(id = S.sessionId): string {
+  return id || 'new';
+}
+
+export function setSession(id: string): void {
+  S.sessionId = id;
+  if (id) store.set(SESSION_KEY, id);
+  else store.remove(SESSION_KEY);
+}
+
+function storedSession(): string {
+  const id = store.get(SESSION_KEY) ?? '';
+  if (!id || isSessionId(id)) return id;
+  store.remove(SESSION_KEY); // damaged by an earlier version; the agent runtime would refuse it
+  return '';
+}

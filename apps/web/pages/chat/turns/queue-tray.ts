@@ -1,0 +1,99 @@
+import { html, nothing, render, type TemplateResult } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import { $ } from '../messages/index.ts';
+import { interruptQueueItem, resumeQueue } from './chat-composer.ts';
+import {
+  clipText,
+  currentQueue,
+  moveQueueItemTop,
+  onQueueChange,
+  type QueueItem,
+  queueState,
+  redrawQueue,
+  type SendQueue,
+  takeQueueItem,
+} from './chat-queue.ts';
+
+const CONFIRM_MS = 3000;
+
+/** The item whose "立即" waits for its second click. */
+let confirming = '';
+let confirmTimer = 0;
+
+export function initQueueUi(): void {
+  onQueueChange(() => {
+    const tray = $('queueTray');
+    if (!tray) return;
+    const queue = currentQueue();
+    tray.hidden = queue.items.length === 0;
+    render(trayOf(queue), tray);
+  });
+  redrawQueue();
+}
+
+function trayOf(queue: SendQueue): TemplateResult {
+  return html`
+    <div class="queue-head">
+      <span class="queue-title" aria-live="polite">待发送 ${queue.items.length} 条</span>
+      ${
+        queue.paused
+          ? html`<span class="tag warn">队列已暂停</span>
+            <button type="button" class="small" title="继续按顺序发送队列里的消息" @click=${resumeQueue}>继续队列</button>`
+          : nothing
+      }
+    </div>
+    <ol class="queue-list">
+      ${repeat(
+        queue.items,
+        (item) => item.id,
+        (item, index) => rowOf(queue, item, index),
+      )}
+    </ol>`;
+}
+
+function rowOf(queue: SendQueue, item: QueueItem, index: number): TemplateResult {
+  const state = queueState(queue, index);
+  const sure = confirming === item.id;
+  return html`<li class="queue-item">
+    <span class="queue-number">${index + 1}</span>
+    <span class="queue-text" title=${clipText(item.text, 200)}>${clipText(item.text, 60)}</span>
+    <span class="queue-state ${state === '打断后立即发送' ? 'waiting' : ''}">${state}</span>
+    ${action('编辑', '把这一条放回输入框改一改（从队列移除，附件需重新添加）', () => editQueueItem(item.id))}
+    ${action('插队', '把这一条移到队首（当前任务不打断）', () => moveQueueItemTop(item.id), index === 0)}
+    ${action(sure ? '确认打断？' : '立即', '取消当前任务，立刻发送这一条（点两次确认）', () => interrupt(item.id), false, sure)}
+    ${action('删除', '从待发送队列里移除这一条', () => removeQueueItem(item.id))}
+  </li>`;
+}
+
+function action(text: string, tip: string, run: () => unknown, disabled = false, warn = false): TemplateResult {
+  return html`<button type="button" class="small quiet ${warn ? 'warn' : ''}" title=${tip}
+    aria-label="${text}（${tip}）" ?disabled=${disabled} @click=${run}>${text}</button>`;
+}
+
+function interrupt(id: string): void {
+  const sure = confirming === id;
+  setConfirming(sure ? '' : id);
+  if (sure) interruptQueueItem(id);
+}
+
+function setConfirming(id: string): void {
+  clearTimeout(confirmTimer);
+  confirming = id;
+  if (id) confirmTimer = window.setTimeout(() => setConfirming(''), CONFIRM_MS);
+  redrawQueue();
+}
+
+export function removeQueueItem(id: string): QueueItem | undefined {
+  if (confirming === id) setConfirming('');
+  return takeQueueItem(id);
+}
+
+export function editQueueItem(id: string): boolean {
+  const item = removeQueueItem(id);
+  if (!item) return false;
+  const input = $('input') as HTMLTextAreaElement;
+  input.value = item.text;
+  input.dispatchEvent(new Event('input', { bubbles: true }));
+  input.focus();
+  return true;
+}
