@@ -56,7 +56,7 @@ export interface AgentEvent {
   role: AgentRole;
   prompt: string;
   status: AgentStatus;
-  /** Milliseconds since the turn started; the start in epoch milliseconds for a sub-agent's own sub-agents. */
+  /** Milliseconds since the turn started. */
   t: number;
   elapsedMs: number;
   resultSummary: string;
@@ -65,7 +65,9 @@ export interface AgentEvent {
 }
 
 /** One sub-agent of a turn, as its stored session tells it. */
-export interface TeamMember extends Omit<AgentEvent, 'kind' | 'prompt'> {
+export interface TeamMember extends Omit<AgentEvent, 'kind' | 't' | 'prompt'> {
+  /** Its start, in epoch milliseconds. */
+  t: number;
   /** Known only from the call that dispatched the sub-agent. */
   prompt?: string;
   callId?: string;

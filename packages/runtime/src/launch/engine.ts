@@ -52,14 +52,15 @@ export function resolveNode(): string {
 /** The folder that the agent works in. */
 export function readWorkspaceDir(): string {
   const named = process.env.DAVUDOV_WORKSPACE;
-  if (named && created(named)) return path.resolve(named);
+  if (named && ensureFolder(named)) return path.resolve(named);
   const chosen = textOf(readConfig('workspace.json').path);
   if (chosen && fs.existsSync(chosen)) return path.resolve(chosen);
   const usual = path.join(os.homedir(), 'DavudovTarnello', 'workspace');
-  return created(usual) ? usual : installRoot();
+  return ensureFolder(usual) ? usual : installRoot();
 }
 
-function created(folder: string): boolean {
+/** Whether a folder is there, creating it when missing. */
+export function ensureFolder(folder: string): boolean {
   try {
     fs.mkdirSync(folder, { recursive: true });
     return true;

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setEnv, tempDir } from '../../../tests/support.ts';
-import * as services from './services.ts';
+import * as services from './services-config.ts';
 
 const VARIABLES = [
   'DATA_BASE',

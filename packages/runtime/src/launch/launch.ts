@@ -1,0 +1,68 @@
+import { installPath } from '#common';
+import { DEFAULT_MODE, resolveMode } from '../modes/modes.ts';
+import type { TurnOptions } from '../turn/options.ts';
+import {
+  type EngineEntry,
+  ensureFolder,
+  gatewayBase,
+  resolveApiKey,
+  resolveDsh,
+  resolveModelConfig,
+  resolveNode,
+} from './engine.ts';
+import { patchFiles } from './patch-files.ts';
+import { writePatches } from './patches.ts';
+
+/** One run of the agent runtime, ready to start. */
+export interface Launch {
+  nodeBin: string;
+  args: string[];
+  dsh: EngineEntry;
+  /** Where the agent runtime keeps its sessions. */
+  dshHome: string;
+  env: NodeJS.ProcessEnv;
+  /** Empty when there is none; then the run must not start. */
+  apiKey: string;
+  /** How long a call of each tool may take, and so be silent, in milliseconds. */
+  toolLimits: Map<string, number>;
+  /** Removes the run's patch files, once it has ended. */
+  discard(): void;
+}
+
+export function buildLaunch(turn: TurnOptions): Launch {
+  const dsh = resolveDsh();
+  const apiKey = resolveApiKey();
+  const dshHome = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
+  ensureFolder(dshHome);
+  const patches = patchFiles();
+  const { files, toolLimits } = writePatches({ ...turn, mode: resolveMode(turn.mode) ?? DEFAULT_MODE }, patches);
+  const args = [
+    dsh.bin,
+    ...['--profile', 'headless', ...files.flatMap((file) => ['--patch', file])],
+    ...(turn.sessionId ? ['--session-id', turn.sessionId] : []),
+    '--json',
+    // a message that begins with a dash would be read as an option
+    turn.message.startsWith('-') ? ` ${turn.message}` : turn.message,
+  ];
+  const env = environmentOf(turn, apiKey, dshHome);
+  return { nodeBin: resolveNode(), args, dsh, dshHome, env, apiKey, toolLimits, discard: patches.discard };
+}
+
+/** The gateway's own environment, with what this turn may do. The tool servers inherit it. */
+function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): NodeJS.ProcessEnv {
+  const { baseUrl } = resolveModelConfig();
+  // a folder of its own keeps the sandbox's lock files away from those that other programs left behind
+  const tmp = installPath('var', 'tmp');
+  return {
+    ...process.env,
+    DEEPSEEK_API_KEY: apiKey,
+    ...(baseUrl && { DEEPSEEK_BASE_URL: baseUrl }),
+    ...(ensureFolder(tmp) && { TEMP: tmp, TMP: tmp, DAVUDOV_TMP: tmp }),
+    DAVUDOV_APP: turn.appId || 'demo-app',
+    DAVUDOV_PERMISSION: turn.permission || 'standard',
+    DSH_PERMISSION_MODE: turn.fileAccess === 'full' ? 'danger-full-access' : 'workspace-write',
+    ...(turn.dataKey && { DAVUDOV_DATA_KEY: turn.dataKey }),
+    DAVUDOV_MOCK: gatewayBase(),
+    DSH_HOME: dshHome,
+  };
+}

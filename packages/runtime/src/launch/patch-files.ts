@@ -1,0 +1,52 @@
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import { installRoot, replaceFile } from '#common';
+
+/** The patch files of one run of the agent runtime. They can hold a data key, so they are private and short-lived. */
+export interface PatchFiles {
+  write(name: string, content: string): string;
+  /** Removes them all; the run has ended. */
+  discard(): void;
+}
+
+const OWNED = /\.(\d+)-[0-9a-f]+\.patch\.yml$/;
+
+/** Every run has files under names of its own, so that no later one changes what this one may still read. */
+export function patchFiles(): PatchFiles {
+  const mark = `${process.pid}-${randomBytes(4).toString('hex')}`;
+  const written: string[] = [];
+  return {
+    write(name, content) {
+      const file = path.join(folder(), `${name}.${mark}.patch.yml`);
+      written.push(file);
+      replaceFile(file, content, { private: true });
+      return file;
+    },
+    discard() {
+      for (const file of written) fs.rmSync(file, { force: true });
+    },
+  };
+}
+
+/** Removes what a gateway that was killed left behind. To be called when a gateway starts, before its first turn. */
+export function sweepPatchFiles(): void {
+  if (!fs.existsSync(folder())) return;
+  for (const name of fs.readdirSync(folder())) {
+    const owner = Number(OWNED.exec(name)?.[1]);
+    if (owner && (owner === process.pid || !isAlive(owner))) fs.rmSync(path.join(folder(), name), { force: true });
+  }
+}
+
+function folder(): string {
+  return path.join(installRoot(), 'dsh-home');
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}

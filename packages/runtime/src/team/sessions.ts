@@ -1,0 +1,160 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { isRecord, textOf } from '#common';
+import { sessionDirName } from '#contracts/agent-runtime';
+import type { AgentStatus, ApprovalReference } from '#contracts/turns';
+import { blockText, readSessionBuffer, type SessionFile } from '../session-files.ts';
+import { approvalFromText } from './dispatches.ts';
+import { clipText } from './text.ts';
+
+export { sessionDirName };
+
+/** What one session file tells of a sub-agent. Times are epoch milliseconds. */
+export interface ChildSessionSummary {
+  id: string;
+  parentId: string;
+  origin: string;
+  depth: number;
+  cwd: string;
+  createdAt: number;
+  startedAt: number;
+  lastTime: number;
+  status: AgentStatus;
+  label: string;
+  provider: string;
+  resultSummary: string;
+  error: string;
+  /** Written, edited or handed over, as the sub-agent named them. */
+  files: string[];
+  approvals: ApprovalReference[];
+}
+
+export function summarizeSession({ header, events }: Pick<SessionFile, 'header' | 'events'>): ChildSessionSummary {
+  const createdAt = Number(header?.createdAt) || 0;
+  const times = [createdAt, ...events.map((event) => Number(event.time) || 0)].filter(Boolean);
+  const of = (type: string) => events.filter((event) => event.type === type).map((event) => recordOf(event.data));
+  const descriptor = of('subagent/descriptor').at(-1) ?? {};
+  const answers = of('assistant/message').map((data) => blockText(recordOf(data.message).content));
+  const ends = of('turn/end').map((data) => recordOf(data.reason));
+  const error =
+    ends
+      .filter((reason) => reason.kind === 'error')
+      .map(errorText)
+      .at(-1) ?? '';
+  return {
+    id: textOf(header?.id),
+    parentId: textOf(header?.parentSession),
+    origin: textOf(header?.origin),
+    depth: Number(header?.delegationDepth) || 0,
+    cwd: textOf(header?.cwd),
+    createdAt,
+    startedAt: times.length ? times.reduce((a, b) => Math.min(a, b)) : 0,
+    lastTime: times.length ? times.reduce((a, b) => Math.max(a, b)) : 0,
+    status: error ? 'failed' : ends.length ? 'done' : 'running',
+    label: textOf(descriptor.label),
+    provider: textOf(descriptor.provider),
+    resultSummary: clipText(error || answers.findLast((answer) => answer.trim())),
+    error: clipText(error),
+    files: of('tool/call').flatMap(filesOfCall),
+    approvals: of('tool/result').flatMap(approvalsOfResult),
+  };
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+function errorText(reason: Record<string, unknown>): string {
+  const error = recordOf(reason.error);
+  return textOf(error.message) || textOf(error.code) || '子智能体执行失败';
+}
+
+function filesOfCall({ name, arguments: given }: Record<string, unknown>): string[] {
+  const input = recordOf(given);
+  if (name === 'write' || name === 'edit') return [textOf(input.file_path)].filter(Boolean);
+  if (name !== 'present' || !Array.isArray(input.files)) return [];
+  return input.files.map((file) => textOf(isRecord(file) ? file.path : file)).filter(Boolean);
+}
+
+function approvalsOfResult(data: Record<string, unknown>): ApprovalReference[] {
+  const message = recordOf(data.message);
+  const approval = message.isError === true ? null : approvalFromText(blockText(message.content));
+  return approval ? [approval] : [];
+}
+
+/** Where the agent runtime keeps its sessions. */
+export function sessionsRootOf({
+  dshHome,
+  root,
+  homedir,
+}: {
+  dshHome?: string;
+  root: string;
+  homedir: string;
+}): string {
+  const own = path.join(root, 'dsh-home');
+  const home = dshHome?.trim() || (fs.existsSync(own) ? own : path.join(homedir, '.dsh'));
+  return path.join(home, 'sessions');
+}
+
+/** The name that older releases of the agent runtime gave the folder of a working folder's sessions. */
+export function sessionDirNameLegacy(cwd: string): string {
+  const folder = cwd.trim();
+  return folder && `--${folder.replace(/[:\\/]/g, '-')}--`;
+}
+
+export interface RecentSessions {
+  sessionsRoot: string;
+  /** The working folder of the sessions. */
+  cwd: string;
+  /** Leaves out what was last written more than `windowMs` before this time; 0 leaves out nothing. */
+  sinceMs?: number;
+  windowMs?: number;
+  /** Only so many sessions are read: those written last. */
+  max?: number;
+}
+
+/** Reads the sessions of a working folder. One that can't be read is left out. */
+export function readRecentSessions({
+  sessionsRoot,
+  cwd,
+  sinceMs = 0,
+  windowMs = 12_000,
+  max = 120,
+}: RecentSessions): ChildSessionSummary[] {
+  const folders = [sessionDirName(cwd), sessionDirNameLegacy(cwd)].map((name) => path.join(sessionsRoot, name));
+  const folder = folders.find((one) => fs.existsSync(one)) ?? folders[0]!;
+  return namesIn(folder)
+    .flatMap((name) => newestSessionFile(path.join(folder, name)))
+    .filter(({ changedAt }) => !sinceMs || changedAt >= sinceMs - windowMs)
+    .sort((a, b) => b.changedAt - a.changedAt)
+    .slice(0, max)
+    .flatMap(({ file }) => {
+      try {
+        return [summarizeSession(readSessionBuffer(fs.readFileSync(file)))];
+      } catch {
+        return [];
+      }
+    });
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return fs.readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** The file of one session, in a list that is empty when there is none. */
+function newestSessionFile(folder: string): { file: string; changedAt: number }[] {
+  return namesIn(folder)
+    .filter((name) => /^session\..*jsonl(\.zstd)?$/.test(name))
+    .flatMap((name) => {
+      const file = path.join(folder, name);
+      const changedAt = fs.statSync(file, { throwIfNoEntry: false })?.mtimeMs;
+      return changedAt === undefined ? [] : [{ file, changedAt }];
+    })
+    .sort((a, b) => b.changedAt - a.changedAt)
+    .slice(0, 1);
+}

@@ -1,0 +1,148 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import path from 'node:path';
+import { describeError, killTree } from '#common';
+import type { TurnEvent } from '#contracts/turns';
+import { readWorkspaceDir } from '../launch/engine.ts';
+import { buildLaunch, type Launch } from '../launch/launch.ts';
+import { type LiveTeam, liveTeam } from '../team/live.ts';
+import { classifyError } from './failures.ts';
+import type { TurnOptions } from './options.ts';
+import { type RunOutput, readOutput } from './output.ts';
+
+/** One run of the agent runtime for a turn. */
+export interface Attempt {
+  options: TurnOptions;
+  /** The session that the turn has by now; its id changes when the run names another one. */
+  session: { id: string };
+  turnStartedAt: number;
+  stallSeconds: number;
+  /** Aborted when the user stops the turn. */
+  stopped: AbortSignal;
+  emit(event: TurnEvent): void;
+}
+
+export type AttemptResult =
+  | { ok: true; code: number | null; answer: string }
+  | { ok: false; error: string; answer: string; detail?: string; errorText?: string; report?: FailureReport };
+
+/** What the user is told of a failure. */
+export interface FailureReport {
+  message: string;
+  detail?: string;
+}
+
+export async function runAttempt(attempt: Attempt): Promise<AttemptResult> {
+  const launch = buildLaunch({ ...attempt.options, sessionId: attempt.session.id });
+  try {
+    if (!launch.apiKey) return { ok: false, error: 'no_api_key', answer: '' };
+    if (!launch.dsh.exists) return { ok: false, error: `dsh_not_found: ${launch.dsh.bin}`, answer: '' };
+    return await superviseRun(launch, attempt);
+  } finally {
+    launch.discard();
+  }
+}
+
+async function superviseRun(launch: Launch, attempt: Attempt): Promise<AttemptResult> {
+  const workspace = readWorkspaceDir();
+  const team = liveTeam({
+    emit: attempt.emit,
+    sessionId: () => attempt.session.id,
+    turnStartedAt: attempt.turnStartedAt,
+    sessionsRoot: path.join(launch.dshHome, 'sessions'),
+    workspace,
+  });
+  const output = readOutput(attempt.emit, team);
+  const ending = await runToEnd(launch, workspace, output, attempt);
+  settleTeam(team, ending, attempt.stopped.aborted);
+  return resultOf(ending, output.answer(), attempt.stallSeconds);
+}
+
+function settleTeam(team: LiveTeam, ending: Ending, stopped: boolean): void {
+  try {
+    team.settleAgents(stopped ? 'cancelled' : ending.kind === 'closed' ? undefined : 'failed');
+  } catch (error) {
+    console.warn('[davudov] 子智能体结果读取失败:', describeError(error)); // the answer doesn't depend on it
+  }
+}
+
+type Ending =
+  | { kind: 'closed'; code: number | null; errorText: string }
+  | { kind: 'stalled' }
+  | { kind: 'not_started'; message: string };
+
+function resultOf(ending: Ending, answer: string, stallSeconds: number): AttemptResult {
+  if (ending.kind === 'not_started') {
+    const { message } = ending;
+    return { ok: false, error: `spawn_error: ${message}`, answer, report: { message } };
+  }
+  if (ending.kind === 'stalled') {
+    const silence = `连续 ${Math.round(stallSeconds)} 秒`;
+    const detail = `${silence}没有任何输出（可能是网络中断或模型无响应），已中止本轮`;
+    return { ok: false, error: `stalled: ${silence}无输出`, answer, report: { message: 'stalled', detail } };
+  }
+  const { code, errorText } = ending;
+  if (answer || code === 0) return { ok: true, code, answer };
+  const failure = classifyError(errorText, code);
+  const report = { message: failure.code, detail: failure.hint };
+  return { ok: false, error: failure.code, detail: failure.hint, answer, errorText: errorText.slice(-4000), report };
+}
+
+const WATCHDOG_MS = 5000;
+const ERROR_TEXT_MAX = 20_000;
+
+/** Runs the agent runtime until it ends by itself, falls silent for too long, or is stopped. */
+function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attempt): Promise<Ending> {
+  const { promise, resolve } = Promise.withResolvers<Ending>();
+  let child: ReturnType<typeof spawnRun>;
+  try {
+    child = spawnRun(launch, cwd);
+  } catch (error) {
+    return Promise.resolve({ kind: 'not_started', message: describeError(error) });
+  }
+  let errorText = '';
+  let lastSign = Date.now();
+  child.stdout.on('data', (chunk: Buffer) => {
+    lastSign = Date.now();
+    output.write(chunk);
+  });
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    lastSign = Date.now();
+    errorText = (errorText + text).slice(-ERROR_TEXT_MAX);
+  });
+  child.on('error', (error) => resolve({ kind: 'not_started', message: error.message }));
+  child.on('close', (code) => resolve({ kind: 'closed', code, errorText }));
+
+  const watchdog = setInterval(() => {
+    // a person or a tool may take its time; silence counts from when it is over
+    if (attempt.options.isWaiting?.()) lastSign = Date.now();
+    const quietSince = Math.max(lastSign, output.busyUntil(launch.toolLimits));
+    if (Date.now() - quietSince < attempt.stallSeconds * 1000) return;
+    child.stdout.removeAllListeners('data').resume();
+    resolve({ kind: 'stalled' });
+    killTree(child);
+  }, WATCHDOG_MS);
+  const stop = () => stopRun(child);
+  attempt.stopped.addEventListener('abort', stop);
+  return promise.finally(() => {
+    clearInterval(watchdog);
+    attempt.stopped.removeEventListener('abort', stop);
+  });
+}
+
+function spawnRun({ nodeBin, args, env }: Launch, cwd: string) {
+  return spawn(nodeBin, args, {
+    cwd,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32', // a group of its own, so that it ends with all that it started
+    windowsHide: true,
+  });
+}
+
+const STOP_GRACE_MS = 3000;
+
+/** Asks the run to end, and ends it when it doesn't. */
+function stopRun(child: ChildProcess): void {
+  killTree(child, 'SIGTERM');
+  setTimeout(() => killTree(child), STOP_GRACE_MS).unref();
+}

@@ -1,0 +1,65 @@
+import type { TurnEvent, TurnResult } from '#contracts/turns';
+import { readRuntimeConfig } from '../launch/engine.ts';
+import { runAttempt } from './attempt.ts';
+import { isTransient } from './failures.ts';
+import type { TurnOptions } from './options.ts';
+import { nameSession, type RunningTurn } from './running.ts';
+
+/** Runs the agent runtime for a turn, again after a failure that may pass. */
+export async function runAttempts(
+  turn: RunningTurn,
+  options: TurnOptions,
+  emit: (event: TurnEvent) => void,
+): Promise<TurnResult> {
+  const { stallSeconds, retries } = readRuntimeConfig();
+  const turnStartedAt = Date.now();
+  const stopped = turn.stop.signal;
+  const session = { id: options.sessionId ?? '' };
+  const report = (event: TurnEvent) => {
+    if (event.kind === 'session') {
+      session.id = event.sessionId;
+      nameSession(turn, event.sessionId);
+    }
+    emit(event);
+  };
+  let gathered = '';
+  let renewed = false;
+  for (let attempts = 1; ; attempts++) {
+    turn.running = true;
+    const result = await runAttempt({ options, session, turnStartedAt, stallSeconds, stopped, emit: report });
+    turn.running = false;
+    gathered = result.answer || gathered;
+    const outcome = { answer: gathered, sessionId: session.id, attempts };
+    if (result.ok) return { ok: true, code: result.code, ...outcome, elapsedMs: Date.now() - turnStartedAt };
+
+    // the agent runtime lost the session: the turn goes on in a new one
+    const renew = result.error === 'session_missing' && session.id !== '' && !renewed && !stopped.aborted;
+    if (result.report && !renew) emit({ kind: 'error', ...result.report });
+    const failure: TurnResult = { ok: false, error: result.error, detail: result.detail ?? '', ...outcome };
+    const mayPass = attempts < retries && isTransient(result.error, result.errorText);
+    if (stopped.aborted || !(renew || mayPass)) return failure;
+
+    const waitMs = renew ? 0 : attempts === 1 ? 3000 : 8000;
+    emit({ kind: 'retry', attempt: attempts, reason: result.error, waitMs });
+    if (renew) {
+      renewed = true;
+      session.id = '';
+    } else {
+      await pause(waitMs, stopped);
+      if (stopped.aborted) return failure;
+    }
+  }
+}
+
+/** Waits, though not longer than until the turn is stopped. */
+function pause(ms: number, stopped: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      stopped.removeEventListener('abort', end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    stopped.addEventListener('abort', end);
+  });
+}

@@ -1,0 +1,60 @@
+import path from 'node:path';
+import { describeError, replaceFile } from '#common';
+import type { GuardKind, TurnEvent, TurnSuccess } from '#contracts/turns';
+import { readWorkspaceDir } from '../launch/engine.ts';
+import { countChars, MODES, type ModeId, overBudget, truncateToBudget } from '../modes/modes.ts';
+
+const DETAIL_FOLDER = '详细回答';
+
+export interface GuardContext {
+  mode: ModeId;
+  emit(event: TurnEvent): void;
+  /** Has the model shorten its answer; gives an empty text when that failed. */
+  shorten(): Promise<string>;
+}
+
+/**
+ * Holds an answer to the length of its reply mode: the model shortens it, or else it is cut and the whole of it is
+ * saved in the workspace, so that the user can read on without asking again.
+ */
+export async function applyModeGuard(result: TurnSuccess, context: GuardContext): Promise<TurnSuccess> {
+  const { mode, emit, shorten } = context;
+  const { text, verdict } = setVerdictAside(result.answer);
+  const { over, chars } = overBudget(text, mode);
+  if (!over || !MODES[mode].compress) return result;
+
+  const shortened = setVerdictAside(await shorten()).text;
+  const fits = shortened !== '' && !overBudget(shortened, mode).over;
+  const guard: GuardKind = fits ? 'compressed' : 'truncated';
+  const kept = fits ? shortened : truncateToBudget(shortened || text, mode);
+  const detailPath = fits ? '' : saveDetail(result.answer, result.sessionId);
+  if (detailPath) emit({ kind: 'detail_saved', path: detailPath, chars: countChars(result.answer) });
+
+  const answer = verdict ? `${kept}\n${verdict}` : kept;
+  if (answer !== result.answer) emit({ kind: 'text_replace', text: answer, mode, guard, detailPath });
+  return { ...result, answer, modeGuard: guard, charsBefore: chars, detailPath };
+}
+
+/** Takes off the closing line in which a goal's round says whether the goal is reached: a program reads it. */
+function setVerdictAside(answer: string): { text: string; verdict: string } {
+  const trimmed = answer.trim();
+  const at = trimmed.lastIndexOf('目标状态：');
+  const verdict = at < 0 ? '' : trimmed.slice(at);
+  if (!/^目标状态：\s*\{[^\n]*\}$/.test(verdict)) return { text: trimmed, verdict: '' };
+  return { text: trimmed.slice(0, at).trim(), verdict };
+}
+
+/** Saves a full answer in the workspace and gives its path there; empty when there was nothing to save or it failed. */
+export function saveDetail(text: string, sessionId: string): string {
+  const full = text.trim();
+  if (!full) return '';
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19);
+  const name = `${stamp}-${sessionId.slice(-6) || 'new'}.md`;
+  try {
+    replaceFile(path.join(readWorkspaceDir(), DETAIL_FOLDER, name), `${full}\n`);
+    return `${DETAIL_FOLDER}/${name}`;
+  } catch (error) {
+    console.warn('[davudov] 完整回答没有存下来:', describeError(error));
+    return '';
+  }
+}

@@ -1,0 +1,92 @@
+import { isRecord, splitLines, textOf } from '#common';
+import type { TurnEvent } from '#contracts/turns';
+import type { LiveTeam } from '../team/live.ts';
+import { boundedToolResult, boundToolInput } from './bounds.ts';
+
+/** What one run of the agent runtime has said so far. */
+export interface RunOutput {
+  /** Takes a piece of the run's standard output. */
+  write(chunk: Uint8Array): void;
+  answer(): string;
+  /** Until when an open tool call may take, given the limits of the tools; 0 when none is open. */
+  busyUntil(limits: Map<string, number>): number;
+}
+
+interface ToolCall {
+  name: string;
+  at: number;
+  open: boolean;
+}
+
+/** Turns the agent runtime's output, one JSON object a line, into events. Anything else in it is skipped. */
+export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): RunOutput {
+  let answer = '';
+  const calls = new Map<string, ToolCall>();
+
+  const take = (line: Record<string, unknown>) => {
+    const callId = textOf(line.callId);
+    switch (line.type) {
+      case 'session': {
+        const sessionId = textOf(line.sessionId);
+        if (sessionId) emit({ kind: 'session', sessionId });
+        break;
+      }
+      case 'thinking':
+        emit({ kind: 'thinking' });
+        break;
+      case 'tool_call': {
+        // a tool of a mounted server is known by its own name
+        const name = textOf(line.tool).replace(/^mcp__[^_]+__/, '');
+        calls.set(callId, { name, at: Date.now(), open: true });
+        team.toolCalled(callId, name, line.input);
+        emit({ kind: 'tool', name, callId, input: boundToolInput(line.input) });
+        break;
+      }
+      case 'tool_result': {
+        const call = calls.get(callId);
+        if (call) call.open = false;
+        const { result, truncated } = boundedToolResult(line.result);
+        team.toolAnswered(callId, result);
+        const status = line.status === 'error' ? 'error' : 'completed';
+        emit({ kind: 'tool_result', name: call?.name ?? '', callId, status, result, resultTruncated: truncated });
+        break;
+      }
+      case 'text': {
+        const text = typeof line.text === 'string' ? line.text : '';
+        answer += text;
+        emit({ kind: 'text', text });
+        break;
+      }
+      case 'final':
+        if (typeof line.text === 'string') answer ||= line.text;
+        break;
+      case 'status':
+        if (line.phase === 'turn_end') emit({ kind: 'turn_end' });
+        break;
+    }
+  };
+
+  const lines = splitLines((line) => {
+    const record = parse(line.trim());
+    if (record) take(record);
+  });
+  return {
+    write: lines.write,
+    answer: () => answer,
+    busyUntil: (limits) =>
+      Math.max(
+        0,
+        ...[...calls.values()].filter(({ open }) => open).map(({ name, at }) => at + (limits.get(name) ?? 0)),
+      ),
+  };
+}
+
+function parse(line: string): Record<string, unknown> | null {
+  if (!line.startsWith('{')) return null;
+  try {
+    const value = JSON.parse(line);
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
