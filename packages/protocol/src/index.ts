@@ -1,2 +1,2 @@
 export type * from '#contracts/protocol';
-export * from './engine.ts';
+export { describeEngine, type EngineConfig, engineBase, engineConfig, engineHeaders } from './engine.ts';
