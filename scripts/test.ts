@@ -19,6 +19,7 @@ const checks = paths.length
   : [
       () => run('types', bin('tsc'), ['-p', '.']),
       () => run('types of the pages', bin('tsc'), ['-p', 'apps/web']),
+      () => run('types of the page tests', bin('tsc'), ['-p', 'apps/web/tsconfig.tests.json']),
       () => run('lint and format', bin('biome'), ['check', '--error-on-warnings', '.']),
     ];
 const failed = checks.filter((check) => !check()).length;
