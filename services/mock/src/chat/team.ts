@@ -1,6 +1,6 @@
 import os from 'node:os';
 import { installRoot } from '#common';
-import type { TraceStep } from '#contracts/chat';
+import type { TeamControl, TraceStep } from '#contracts/chat';
 import type { MessageStatus, TurnTeam } from '#contracts/sessions';
 import type { TeamMember } from '#contracts/turns';
 import {
@@ -11,13 +11,23 @@ import {
   sessionsRootOf,
   structureFromSessions,
 } from '#runtime';
-import { teamControl } from './team-control.ts';
 
 const WINDOW_MS = 30 * 60_000;
 const EARLIER_MS = 5000;
 
 const NO_CHILD_ID = '这次派出的子会话 id 没有落进轨迹（结果被截断或来自旧版本），看不到细节。';
 const NO_CHILD_FILE = '子会话的落盘已不在本机（被清理/换了 DSH_HOME），只剩派出记录。';
+
+/** Why a page offers no button to cancel a single member of a team. */
+const TEAM_CANCEL = {
+  supported: false,
+  reason:
+    '当前引擎（headless 一次性进程）没有单独取消子智能体的控制通道，成员详情里不提供取消按钮；要中断请用气泡上的「停止」结束整轮。',
+} as const;
+
+export function teamControl(): TeamControl {
+  return { cancelSupported: TEAM_CANCEL.supported, cancelReason: TEAM_CANCEL.reason };
+}
 
 /** A sub-agent of a past turn. The note says why nothing but its dispatch is known. */
 export type PastMember = TeamMember & { note?: string };

@@ -69,7 +69,7 @@ test('an event is serialised once for fifty readers', async (t) => {
   const readers = Array.from({ length: 50 }, () => open());
   await until('fifty readers', () => job.subs.size === 50);
   let serialised = 0;
-  emit(job, { ...text('一'), toJSON: () => ({ n: ++serialised }) } as ChatEvent);
+  emit(job, Object.assign(text('一'), { toJSON: () => ({ n: ++serialised }) }));
   emit(job, DONE);
   await Promise.all(readers.map((reader) => reader.ended));
   assert.equal(serialised, 1);

@@ -4,7 +4,7 @@ import type { TurnResult } from '#contracts/turns';
 import { readWorkspaceDir, resolveModelConfig } from '#runtime';
 import { type ChatJob, emit } from '../jobs/job.ts';
 import { jobAgents, traceForStore } from '../jobs/summary.ts';
-import { teamControl } from '../team-control.ts';
+import { teamControl } from '../team.ts';
 import { askAgent } from './agent.ts';
 import { auditSource, noteSession, recordUsage } from './neighbours.ts';
 import { type TurnOutcomes, watchOutcomes } from './outcomes.ts';
