@@ -1,12 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { newId, sameSecret, sha256, textOf } from '#common';
+import { isValidAppId } from '#contracts/manifest';
 
 export const KEY_PREFIX = 'qzkey';
 
 const ENV_ID = /^[A-Za-z0-9-]{2,40}$/;
-const APP_ID = /^[a-z][a-z0-9-]{1,38}$/;
-// Neither id may hold an underscore, so the parts are unambiguous.
-const KEY = /^qzkey_([A-Za-z0-9-]{2,40})_([a-z][a-z0-9-]{1,38})_([0-9a-f]{32})$/;
+const SECRET = /^[0-9a-f]{32}$/;
 
 export interface GeneratedKey {
   keyId: string;
@@ -18,15 +17,17 @@ export interface GeneratedKey {
 
 export function generateKey(envId: string, appId: string): GeneratedKey {
   if (!ENV_ID.test(envId ?? '')) throw new Error(`envId 不合法：${envId ?? ''}`);
-  if (!APP_ID.test(appId ?? '')) throw new Error(`appId 不合法：${appId ?? ''}`);
+  if (!isValidAppId(appId)) throw new Error(`appId 不合法：${appId ?? ''}`);
   const secret = randomBytes(16).toString('hex');
   return { keyId: newKeyId(), raw: `${KEY_PREFIX}_${envId}_${appId}_${secret}`, envId, appId };
 }
 
 /** Takes a key apart by its shape alone; null when it is none. */
 export function parseKey(raw: unknown): { envId: string; appId: string; secret: string } | null {
-  const parts = KEY.exec(textOf(raw));
-  return parts && { envId: parts[1]!, appId: parts[2]!, secret: parts[3]! };
+  // Neither id may hold an underscore, so the parts are unambiguous.
+  const [prefix, envId = '', appId = '', secret = '', ...more] = textOf(raw).split('_');
+  const sound = prefix === KEY_PREFIX && ENV_ID.test(envId) && isValidAppId(appId) && SECRET.test(secret);
+  return sound && more.length === 0 ? { envId, appId, secret } : null;
 }
 
 /** The only form in which a key is stored. */

@@ -4,8 +4,8 @@ import { appendLines, cachedFile, installPath, readLines } from '#common';
 import type { DataGrant, DataKeyRecord } from '#contracts/dataauth';
 
 /**
- * Two append-only files, `keys.jsonl` and `grants.jsonl`, which several processes share. A change is a new line; the
- * last line of a thing is its state. They are read again only when they have changed.
+ * The state of `keys.jsonl`. It and `grants.jsonl` are append-only files that several processes share: a change is a new
+ * line, and the last line of a thing is its state. A file is read again only when it has changed.
  */
 interface Keys {
   byHash: Map<string, DataKeyRecord>;

@@ -1,4 +1,4 @@
-import { cutPoints, textOf } from '#common';
+import { cutPoints, newId, textOf } from '#common';
 import {
   type DataGrant,
   type DataKeyRecord,
@@ -9,7 +9,7 @@ import {
   type PublicKeyView,
   type RotatedKey,
 } from '#contracts/dataauth';
-import { generateKey, hashKey, newKeyId } from './key.ts';
+import { generateKey, hashKey } from './key.ts';
 import { appendGrant, appendKeys, grantOwner, grants, keys } from './ledger.ts';
 
 export { dataDir, invalidate, resetStore } from './ledger.ts';
@@ -45,7 +45,7 @@ export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
   const { keyId, raw } = generateKey(envId, appId);
   const blank = { appId, envId, dataScopes: [], expiresAt, status: 'active', createdAt, createdBy };
   const grant = Array.isArray(dataScopes)
-    ? await upsertGrant({ grantId: newGrantId(), ...blank, dataScopes })
+    ? await upsertGrant({ grantId: newId('g_', 9), ...blank, dataScopes })
     : ((await findGrant(appId, envId)) ?? { grantId: null, ...blank });
   const record: DataKeyRecord = {
     keyId,
@@ -187,8 +187,6 @@ export function publicKeyView(record: DataKeyRecord | null): PublicKeyView | nul
     }
   );
 }
-
-const newGrantId = () => newKeyId().replace('k_', 'g_');
 
 function checkApiScopes(given: unknown): string[] | null {
   if (given === undefined || given === null) return null;
