@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { installPath } from '#common';
 import { type DshSessionSummary, readSessionBuffer, type SessionFile } from '#runtime';
-import { type SessionFolder, sessionFolders } from '../store/session-folders.ts';
+import { type SessionFolder, sessionFolders } from '../store/engine-files.ts';
 
 /** A session as the agent runtime's own file tells it. */
 export interface EngineSessionRow extends DshSessionSummary {

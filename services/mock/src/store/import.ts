@@ -1,9 +1,9 @@
 import fs from 'node:fs';
-import { cutUnits, isRecord, textOf } from '#common';
+import { cutUnits, textOf } from '#common';
 import type { MessageRole } from '#contracts/sessions';
-import { blockText, readSessionBuffer, type SessionFile } from '#runtime';
+import { readSessionBuffer } from '#runtime';
+import { type SessionFolder, sessionFolders, spokenIn } from './engine-files.ts';
 import { type StoreBackend, timeOf } from './records.ts';
-import { type SessionFolder, sessionFolders } from './session-folders.ts';
 
 export interface ImportOptions {
   /** The agent runtime's sessions folder. */
@@ -125,17 +125,9 @@ async function read(folder: SessionFolder, changedAt: number): Promise<ImportedS
       title: cutUnits(summary.title, 200),
       cwd: textOf(header?.cwd),
       createdAt: Math.trunc(Number(header?.createdAt)) > 0 ? Math.trunc(Number(header?.createdAt)) : changedAt,
-      messages: events.flatMap(messageOf),
+      messages: spokenIn(events).map(({ role, text }) => ({ role, text })),
     };
   } catch {
     return null;
   }
-}
-
-/** The user's messages, and those of the agent's that say something; steps that only call tools have no text. */
-function messageOf({ type, data }: SessionFile['events'][number]): ImportedSession['messages'] {
-  if (!isRecord(data)) return [];
-  if (type === 'user/message') return [{ role: 'user', text: blockText(data.content) }];
-  const text = type === 'assistant/message' && isRecord(data.message) ? blockText(data.message.content) : '';
-  return text ? [{ role: 'assistant', text }] : [];
 }

@@ -1,5 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { isRecord } from '#common';
+import { blockText, type SessionRecord } from '#runtime';
 
 /** A session of the agent runtime on disk: a folder of its own with one file in it. */
 export interface SessionFolder {
@@ -33,4 +35,16 @@ function list(dir: string): fs.Dirent[] {
   } catch {
     return [];
   }
+}
+
+export type Spoken = { role: 'user'; text: string } | { role: 'assistant'; text: string; usage: unknown };
+
+/** What was said in a session. Steps of the agent that only call tools say nothing. */
+export function spokenIn(events: SessionRecord[]): Spoken[] {
+  return events.flatMap(({ type, data }): Spoken[] => {
+    if (!isRecord(data)) return [];
+    if (type === 'user/message') return [{ role: 'user', text: blockText(data.content) }];
+    const text = type === 'assistant/message' && isRecord(data.message) ? blockText(data.message.content) : '';
+    return text ? [{ role: 'assistant', text, usage: data.usage ?? null }] : [];
+  });
 }

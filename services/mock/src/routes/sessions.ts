@@ -1,0 +1,137 @@
+import type { ServerResponse } from 'node:http';
+import { cutUnits, installRoot, type RouteContext, type RouteSpec, replyJson, textOf } from '#common';
+import { ACAO } from '../http.ts';
+import { clearArtifacts, type SessionRefusal, sessionArtifacts } from '../sessions/artifacts.ts';
+import {
+  createFolder,
+  deleteFolder,
+  type FolderOutcome,
+  type FolderRefusal,
+  fileSession,
+  renameFolder,
+} from '../sessions/folders.ts';
+import { listSessions } from '../sessions/list.ts';
+import { deleteSession, renameSession, stopTurns } from '../sessions/manage.ts';
+import { exportSession, replaySession } from '../sessions/replay.ts';
+import { turnTeam } from '../sessions/team.ts';
+import { isEngineId, SESSION_TITLE_MAX } from '../sessions/title-index.ts';
+import { chooseWorkspace, listWorkspace, readWorkspace } from '../sessions/workspace.ts';
+
+export const routes: RouteSpec[] = [
+  route('GET', '/sessions', async ({ res, query }) => ok(res, await listSessions(query))),
+  route('GET', '/sessions/:id', replay),
+  route('DELETE', '/sessions/:id', async ({ res, params }) => ok(res, await deleteSession(params.id!))),
+  route('GET', '/sessions/:id/export', download),
+  route('GET', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, sessionArtifacts)),
+  route('DELETE', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, clearArtifacts)),
+  route('GET', '/sessions/:id/turns/:turnId/team', team),
+  route('POST', '/sessions/:id/rename', rename),
+  route('POST', '/sessions/:id/folder', async ({ res, params, body }) =>
+    answerFolder(res, await fileSession(params.id!, textOf(body?.folderId))),
+  ),
+  route('POST', '/folders', async ({ res, body }) => answerFolder(res, await createFolder(body?.name))),
+  route('POST', '/folders/:id/rename', async ({ res, params, body }) =>
+    answerFolder(res, await renameFolder(params.id!, body?.name)),
+  ),
+  route('DELETE', '/folders/:id', async ({ res, params }) => answerFolder(res, await deleteFolder(params.id!))),
+  route('GET', '/workspace', ({ res }) => ok(res, { path: readWorkspace(), default: installRoot() })),
+  route('POST', '/workspace', setWorkspace),
+  route('GET', '/workspace/files', listFiles),
+  route('POST', '/chat/stop', ({ res, body }) => ok(res, stopTurns(textOf(body?.sessionId)))),
+];
+
+function route(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
+  return { method, path, raw: true, handle };
+}
+
+function send(res: ServerResponse, status: number, body: unknown): void {
+  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
+}
+
+function ok(res: ServerResponse, data: unknown): void {
+  send(res, 200, { code: 0, message: 'success', data });
+}
+
+function refuse(res: ServerResponse, status: number, message: string): void {
+  send(res, status, { code: 4000 + status, message });
+}
+
+type SessionOutcome = { ok: true; data: unknown } | SessionRefusal;
+
+async function answer(
+  res: ServerResponse,
+  id: string | undefined,
+  ask: (id: string) => Promise<SessionOutcome>,
+  missing = 'session_id_required',
+): Promise<void> {
+  if (!id?.trim()) return refuse(res, 400, missing);
+  const outcome = await ask(id);
+  if (outcome.ok) return ok(res, outcome.data);
+  const status = outcome.error === 'store_unavailable' ? 503 : 404;
+  send(res, status, { code: outcome.error, message: outcome.detail });
+}
+
+function team({ res, params }: RouteContext): Promise<void> {
+  const turnId = params.turnId?.trim() ?? '';
+  return answer(res, turnId && params.id, (id) => turnTeam(id, turnId), 'session_and_turn_required');
+}
+
+const FOLDER_STATUS: Record<FolderRefusal['reason'], number> = {
+  name_required: 400,
+  name_too_long: 400,
+  bad_session_id: 400,
+  folder_not_found: 404,
+  name_exists: 409,
+  folder_read_failed: 500,
+  chat_store_unavailable: 503,
+};
+
+function answerFolder(res: ServerResponse, outcome: FolderOutcome<unknown>): void {
+  if (outcome.ok) {
+    ok(res, outcome.data);
+    return;
+  }
+  const { reason, message } = outcome;
+  const status = FOLDER_STATUS[reason];
+  send(res, status, { code: status === 503 ? status : 4000 + status, reason, message });
+}
+
+async function replay({ res, params }: RouteContext): Promise<void> {
+  const session = await replaySession(params.id!);
+  if (session) ok(res, session);
+  else refuse(res, 404, 'session_not_found');
+}
+
+async function download({ res, params }: RouteContext): Promise<void> {
+  const id = params.id!;
+  const session = await exportSession(id);
+  if (!session) return refuse(res, 404, 'session_not_found');
+  res.writeHead(200, {
+    'content-type': 'application/json; charset=utf-8',
+    'content-disposition': `attachment; filename="${id}.json"`,
+    'access-control-allow-origin': ACAO,
+  });
+  res.end(JSON.stringify(session, null, 2));
+}
+
+async function rename({ res, params, body }: RouteContext): Promise<void> {
+  const title = cutUnits(textOf(body?.title), SESSION_TITLE_MAX);
+  if (!title) return refuse(res, 400, 'title_required');
+  if (!isEngineId(params.id!)) return refuse(res, 400, 'bad_session_id');
+  ok(res, await renameSession(params.id!, title));
+}
+
+function setWorkspace({ res, body }: RouteContext): void {
+  const path = textOf(body?.path);
+  if (!path) refuse(res, 400, 'path_required');
+  else if (chooseWorkspace(path)) ok(res, { path });
+  else refuse(res, 400, `not_a_directory: ${path}`);
+}
+
+const LISTING_STATUS = { outside_workspace: 400, path_not_found: 404, list_failed: 500 };
+
+function listFiles({ res, query }: RouteContext): void {
+  const listing = listWorkspace(query.path ?? '');
+  if (listing.ok) ok(res, listing.data);
+  else refuse(res, LISTING_STATUS[listing.error], listing.error + listing.detail);
+}

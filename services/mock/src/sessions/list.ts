@@ -1,0 +1,176 @@
+import { describeError } from '#common';
+import type { RunningState } from '#contracts/chat';
+import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contracts/sessions';
+import { runningBySession } from '../chat/jobs/registry.ts';
+import { type ChatStore, tryChatStore } from '../store/index.ts';
+import { type EngineSessionRow, scanDshSessions } from './engine-sessions.ts';
+import { type IndexEntry, isEngineId, type TitleIndex, titleIndex } from './title-index.ts';
+import { readWorkspace } from './workspace.ts';
+
+const USUAL_LIMIT = 30;
+const MAX_LIMIT = 500;
+/** A short list still merges and searches over this many sessions of each source. */
+const MIN_READ = 60;
+/** A session whose first turn never ended stays listed this long. */
+const RECENT_MS = 15 * 60_000;
+/** What the agent runtime's files call a session without a title. */
+const UNTITLED = '（空会话）';
+
+/** A row before it is known whether the session runs and where it is filed. */
+type Row = Omit<SessionListRow, 'running' | 'folderId'>;
+
+/**
+ * The session column of the pages. No source knows every session: the database knows what happened in it, the agent
+ * runtime's files know sessions of before, the title index knows names and deletions, the jobs know what runs.
+ */
+export async function listSessions(query: { limit?: string; q?: string }): Promise<SessionList> {
+  const limit = Math.min(Math.max(Math.trunc(Number(query.limit)) || USUAL_LIMIT, 1), MAX_LIMIT);
+  const wide = Math.max(limit, MIN_READ);
+  // A sub-agent's session belongs to the turn that dispatched it.
+  const engine = (await scanDshSessions(wide)).filter((session) => !session.parentSession);
+  const store = await tryChatStore('/sessions');
+  const stored = await readStored(store, wide);
+  const folders = await readFolders(store);
+
+  const index = titleIndex();
+  const rows = newest(mergeRows(engine, stored, index), query.q?.trim().toLowerCase() ?? '', limit);
+  const running = runningBySession();
+  const listed = withRunning(rows, running, index, limit);
+  const folderOf = new Map(stored.map((session) => [session.id, session.folderId]));
+  const known = new Set(folders.map((folder) => folder.id));
+  const sessions = listed.map((row): SessionListRow => {
+    const folderId = folderOf.get(row.id) ?? '';
+    return { ...row, running: running.get(row.id) ?? null, folderId: known.has(folderId) ? folderId : '' };
+  });
+  return { count: sessions.length, workspace: readWorkspace(), hasRunning: running.size > 0, folders, sessions };
+}
+
+async function readStored(store: ChatStore | null, limit: number): Promise<SessionRow[]> {
+  try {
+    return (await store?.listSessions({ limit })) ?? [];
+  } catch (error) {
+    console.warn(`[davudov] 读取会话库失败（列表回退到 DSH 扫描）：${describeError(error)}`);
+    return [];
+  }
+}
+
+async function readFolders(store: ChatStore | null): Promise<ChatFolder[]> {
+  try {
+    return (await store?.listFolders()) ?? [];
+  } catch (error) {
+    console.warn(`[davudov] 读取文件夹失败（列表按无文件夹渲染）：${describeError(error)}`);
+    return [];
+  }
+}
+
+function mergeRows(engine: EngineSessionRow[], stored: SessionRow[], { entries, deleted }: TitleIndex): Row[] {
+  const inStore = new Map(stored.map((session) => [session.id, session]));
+  const onDisk = new Set(engine.map((session) => session.id));
+  const disk = engine.map((session) => diskRow(session, entries.get(session.id), inStore.get(session.id)));
+  const databaseOnly = stored
+    .filter((session) => !onDisk.has(session.id))
+    .map((session) => storedRow(session, entries.get(session.id)));
+  const recent = Date.now() - RECENT_MS;
+  const indexOnly = [...entries.values()]
+    .filter(({ sessionId, turns = 0, updatedAt }) => {
+      const unknown = !onDisk.has(sessionId) && !inStore.has(sessionId);
+      return unknown && isEngineId(sessionId) && (turns > 0 || updatedAt > recent);
+    })
+    .map(indexRow);
+  return [...disk, ...databaseOnly, ...indexOnly].filter((row) => !deleted.has(row.id));
+}
+
+function diskRow(session: EngineSessionRow, entry?: IndexEntry, stored?: SessionRow): Row {
+  const named = Boolean(entry?.renamed && entry.title);
+  const untitled = !session.title || session.title === UNTITLED;
+  const title = ((named || untitled) && entry?.title) || session.title;
+  return {
+    ...session,
+    title: stored?.title || title,
+    createdAt: stored?.createdAt || session.createdAt,
+    updatedAt: stored?.updatedAt || session.updatedAt,
+    userCount: (stored ?? session).userCount,
+    assistantCount: (stored ?? session).assistantCount,
+    failedCount: stored?.failedCount || undefined,
+    source: stored ? 'db' : 'dsh',
+    mode: entry?.mode || 'standard',
+    plugins: entry && (entry.plugins ?? null),
+    renamed: named || undefined,
+  };
+}
+
+function storedRow(session: SessionRow, entry?: IndexEntry): Row {
+  const { id, title, userCount, assistantCount, createdAt, updatedAt } = session;
+  return {
+    id,
+    title,
+    createdAt: createdAt || updatedAt,
+    updatedAt: updatedAt || createdAt,
+    userCount,
+    assistantCount,
+    toolCalls: 0,
+    frames: 0,
+    badFrames: 0,
+    source: 'db',
+    failedCount: session.failedCount || undefined,
+    replayable: true,
+    mode: session.mode || entry?.mode || 'standard',
+    plugins: entry?.plugins ?? null,
+  };
+}
+
+const NO_HISTORY = {
+  userCount: 0,
+  assistantCount: 0,
+  toolCalls: 0,
+  frames: 0,
+  badFrames: 0,
+  replayable: false,
+} as const;
+
+function indexRow(entry: IndexEntry): Row {
+  return {
+    ...NO_HISTORY,
+    id: entry.sessionId,
+    title: entry.title || '（索引）',
+    createdAt: entry.updatedAt,
+    updatedAt: entry.updatedAt,
+    source: 'index',
+    pending: entry.turns === 0 || undefined,
+    orphan: true,
+    mode: entry.mode || 'standard',
+    plugins: entry.plugins ?? null,
+  };
+}
+
+function runningRow(id: string, state: RunningState): Row {
+  return {
+    ...NO_HISTORY,
+    id,
+    title: state.message || '（正在执行）',
+    createdAt: state.startedAt,
+    updatedAt: state.startedAt,
+    toolCalls: state.steps,
+    source: 'running',
+    pending: true,
+    orphan: true,
+  };
+}
+
+function newest(rows: Row[], q: string, limit: number): Row[] {
+  const startOf = (row: Row) => row.createdAt || row.updatedAt;
+  return rows
+    .filter((row) => !q || row.title.toLowerCase().includes(q) || row.id.toLowerCase().includes(q))
+    .sort((a, b) => startOf(b) - startOf(a))
+    .slice(0, limit);
+}
+
+/** Whatever runs is shown, at the top when the list would not have shown it. */
+function withRunning(rows: Row[], running: Map<string, RunningState>, index: TitleIndex, limit: number): Row[] {
+  const listed = new Set(rows.map((row) => row.id));
+  const added = [...running]
+    .filter(([id]) => !listed.has(id) && !index.deleted.has(id))
+    .map(([id, state]) => runningRow(id, state))
+    .sort((a, b) => b.createdAt - a.createdAt);
+  return [...added, ...rows].slice(0, limit);
+}

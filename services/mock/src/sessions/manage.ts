@@ -1,0 +1,67 @@
+import { describeError } from '#common';
+import { stopAnswer } from '#runtime';
+import { cancelJobsForSession } from '../chat/jobs/registry.ts';
+import { type ChatStore, tryChatStore } from '../store/index.ts';
+import { findEngineSession, removeEngineSession } from './engine-sessions.ts';
+import { recordDeletion, recordRename } from './title-index.ts';
+
+/**
+ * Gives a session another title. The title index comes first: by it alone the list shows what the user did, also while
+ * the database is unavailable.
+ */
+export async function renameSession(
+  id: string,
+  title: string,
+): Promise<{ id: string; title: string; dbRenamed: boolean }> {
+  recordRename(id, title);
+  const dbRenamed = await inStore('/sessions/:id/rename', '改名', async (store) => {
+    return (await store.renameSession(id, title)).ok;
+  });
+  return { id, title, dbRenamed };
+}
+
+export interface DeletedSession {
+  deleted: string;
+  /** Whether the agent runtime's own folder of the session is gone, and else why not. */
+  dshRemoved: boolean;
+  reason: string;
+  dbDeleted: boolean;
+}
+
+/** Removes a session from the list for good, and its messages and the agent runtime's files as far as they can go. */
+export async function deleteSession(id: string): Promise<DeletedSession> {
+  recordDeletion(id);
+  const dbDeleted = await inStore('/sessions/:id DELETE', '删除', async (store) => {
+    return (await store.deleteSession(id)).deleted;
+  });
+  const reason = await removeFiles(id);
+  return { deleted: id, dshRemoved: reason === '', reason, dbDeleted };
+}
+
+async function inStore(where: string, what: string, change: (store: ChatStore) => Promise<boolean>): Promise<boolean> {
+  try {
+    const store = await tryChatStore(where);
+    return store !== null && (await change(store));
+  } catch (error) {
+    console.warn(`[davudov] 会话库${what}失败：${describeError(error)}`);
+    return false;
+  }
+}
+
+async function removeFiles(id: string): Promise<string> {
+  const session = await findEngineSession(id);
+  if (!session) return 'session_dir_not_found';
+  try {
+    await removeEngineSession(session);
+    return '';
+  } catch (error) {
+    return `remove_failed: ${describeError(error)}`; // the agent runtime may still hold the file open
+  }
+}
+
+/** Stops the running turns of a session, or of all sessions when no id is given. */
+export function stopTurns(sessionId: string): { stopped: number; cancelled: number } {
+  // Marked first, a turn does not take the end of its run for a failure.
+  const cancelled = cancelJobsForSession(sessionId);
+  return { stopped: stopAnswer(sessionId), cancelled };
+}

@@ -1,0 +1,111 @@
+import { describeError, isRecord } from '#common';
+import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage } from '#contracts/sessions';
+import type { SessionRecord } from '#runtime';
+import { displayUserText, extractAttachments, normalizeAttachments } from '../chat/texts/display.ts';
+import { splitUserText } from '../chat/texts/marks.ts';
+import { splitPlan } from '../chat/texts/plan.ts';
+import { type Spoken, spokenIn } from '../store/engine-files.ts';
+import { tryChatStore } from '../store/index.ts';
+import { restoreArtifacts } from './backfill.ts';
+import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';
+
+/** The history of a session: from the database, else from the agent runtime's file. Null when neither has it. */
+export async function replaySession(id: string): Promise<SessionReplay | null> {
+  const { session, messages } = await readStored(id);
+  const engine = messages.length && session?.title ? null : await findEngineSession(id);
+  if (!messages.length) return engine && replayFile(engine);
+  return {
+    id,
+    title: session?.title || engine?.title || '',
+    frames: engine?.frames ?? 0,
+    badFrames: engine?.badFrames ?? 0,
+    usage: usageOf(messages),
+    source: 'db',
+    messages: messages.map(replayMessage).filter((message) => message !== null),
+  };
+}
+
+async function readStored(id: string): Promise<{ session: SessionRow | null; messages: MessageRow[] }> {
+  const store = await tryChatStore('/sessions/:id');
+  if (!store) return { session: null, messages: [] };
+  try {
+    const messages = await store.getMessages(id, { newest: true });
+    const session = await store.getSession(id);
+    return { session, messages: await restoreArtifacts(store, id, messages) };
+  } catch (error) {
+    console.warn(`[davudov] 读取会话库失败（回退到 DSH 解析）：${describeError(error)}`);
+    return { session: null, messages: [] };
+  }
+}
+
+function usageOf(messages: MessageRow[]): TokenUsage {
+  const sum = (field: 'tokensIn' | 'tokensOut') =>
+    messages.reduce((total, message) => total + (message[field] ?? 0), 0);
+  const [input, output] = [sum('tokensIn'), sum('tokensOut')];
+  return { input, output, total: input + output };
+}
+
+/** A message as the page shows it; null for an answer that says and did nothing. */
+function replayMessage(message: MessageRow): ReplayMessage | null {
+  const { at, status, error } = message;
+  const state = status === 'ok' ? { at } : { at, status, error };
+  if (message.role === 'user') {
+    const { text, goal, schedule } = splitUserText(message.text);
+    const attachments = normalizeAttachments(message.attachments);
+    return {
+      role: 'user',
+      text: displayUserText(text),
+      attachments: attachments.length ? attachments : extractAttachments(message.text),
+      ...state,
+      ...(goal ? { goal } : {}),
+      ...(schedule ? { source: 'schedule' } : {}),
+    };
+  }
+  const { artifacts, trace, id } = message;
+  const { plan, text } = splitPlan(message.text);
+  if (!text && status === 'ok' && !artifacts.length && !trace.length) return null;
+  return { role: 'assistant', text, artifacts, ...state, trace, turnId: String(id), ...(plan ? { plan } : {}) };
+}
+
+async function replayFile(session: EngineSessionRow): Promise<SessionReplay> {
+  const { events, frames, badFrames } = await readEngineSession(session);
+  const usage: TokenUsage = { input: 0, output: 0, total: 0 };
+  for (const event of events) if (event.type === 'assistant/message') addUsage(usage, usageIn(event));
+  const messages = spokenIn(events).map(
+    ({ role, text }): ReplayMessage =>
+      role === 'user'
+        ? { role, text: displayUserText(text), attachments: extractAttachments(text) }
+        : { role, text, trace: [] },
+  );
+  return { id: session.id, title: session.title, frames, badFrames, usage, source: 'dsh', messages };
+}
+
+function addUsage(sum: TokenUsage, used: Record<string, unknown>): void {
+  const [input, output] = [Number(used.inputTokens) || 0, Number(used.outputTokens) || 0];
+  sum.input += input;
+  sum.output += output;
+  sum.total += Number(used.totalTokens) || input + output;
+}
+
+function usageIn({ data }: SessionRecord): Record<string, unknown> {
+  if (!isRecord(data)) return {};
+  if (isRecord(data.usage)) return data.usage;
+  return isRecord(data.message) && isRecord(data.message.usage) ? data.message.usage : {};
+}
+
+/** The agent runtime's own record of a session, whole prompts included, for download. */
+export interface SessionExport {
+  id: string;
+  title: string;
+  exportedAt: string;
+  frames: number;
+  messages: Spoken[];
+}
+
+export async function exportSession(id: string): Promise<SessionExport | null> {
+  const session = await findEngineSession(id);
+  if (!session) return null;
+  const { events, frames } = await readEngineSession(session);
+  const exportedAt = new Date().toISOString();
+  return { id: session.id, title: session.title, exportedAt, frames, messages: spokenIn(events) };
+}
