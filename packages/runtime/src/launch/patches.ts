@@ -82,8 +82,8 @@ function fixedPatch(): string {
   const insideQuotes = (file: string) => yamlText(file.replaceAll('\\', '/')).slice(1, -1);
   return fs
     .readFileSync(path.join(codeRoot, 'packages', 'runtime', 'davudov.patch.yml'), 'utf8')
-    .replace('{node}', () => insideQuotes(resolveNode()))
-    .replace('{packages}', () => insideQuotes(path.join(codeRoot, 'packages')));
+    .replaceAll('{node}', () => insideQuotes(resolveNode()))
+    .replaceAll('{packages}', () => insideQuotes(path.join(codeRoot, 'packages')));
 }
 
 /** The saved model; null leaves the agent runtime's own default. */

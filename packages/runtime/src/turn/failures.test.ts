@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { classifyError, isTransient } from './failures.ts';
+
+test('a failure is known by what the agent runtime wrote last', () => {
+  const cases: [string, number | null, string][] = [
+    ['HTTP 401 Unauthorized', 1, 'invalid_api_key'],
+    ['quota exceeded (429)', 1, 'quota_exceeded'],
+    ['Too Many Requests', 1, 'rate_limited'],
+    ['prompt is too long', 1, 'context_overflow'],
+    ['EACCES /tmp/dsh-acl-locks/1', 1, 'sandbox_lock'],
+    ['session 7f401c22 does not exist', 1, 'session_missing'],
+    ['Error: session "context-402" not found', 1, 'session_missing'],
+    ['unknown session 4290', 1, 'session_missing'],
+    ['session 1 does not exist\nHTTP 401', 1, 'invalid_api_key'],
+    ['', 3, 'exit_3'],
+    ['first\nlast \n\n', null, 'exit_null'],
+  ];
+  for (const [text, exitCode, code] of cases) assert.equal(classifyError(text, exitCode).code, code, text);
+  assert.equal(classifyError('first\nlast \n\n', null).hint, 'last');
+  assert.equal(classifyError('', 3).hint, '未识别的错误');
+});
+
+test('only what may pass is tried again', () => {
+  const cases: [string, string, boolean][] = [
+    ['stalled: 连续 120 秒无输出', '', true],
+    ['exit_1', 'upstream answered 503', true],
+    ['spawn_error: network', '', false],
+    ['session_missing', 'session 5029 not found', false],
+  ];
+  for (const [error, text, transient] of cases) assert.equal(isTransient(error, text), transient, error);
+});

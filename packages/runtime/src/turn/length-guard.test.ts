@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import type { TurnEvent, TurnSuccess } from '#contracts/turns';
+import { runtimeBench } from '../bench.fixture.ts';
+import type { ModeId } from '../modes/modes.ts';
+import { askStream } from './ask.ts';
+import { applyModeGuard } from './length-guard.ts';
+
+const VERDICT = '目标状态：{"done":true,"reason":"ok"}';
+
+async function guard(answer: string, shorter: string, mode: ModeId = 'standard') {
+  const events: TurnEvent[] = [];
+  const result: TurnSuccess = { ok: true, code: 0, answer, sessionId: 'session-1', elapsedMs: 1, attempts: 1 };
+  const shorten = async () => shorter;
+  return { events, result: await applyModeGuard(result, { mode, shorten, emit: (event) => events.push(event) }) };
+}
+
+test('an answer within its mode, or in a mode that is never shortened, stays as it is', async () => {
+  const cases: [string, ModeId][] = [
+    ['字'.repeat(300), 'standard'],
+    ['字'.repeat(3000), 'plan'],
+    ['字'.repeat(900), 'build'],
+    [`${'字'.repeat(290)}\n${VERDICT}`, 'standard'],
+  ];
+  for (const [answer, mode] of cases) {
+    const { result, events } = await guard(answer, 'never asked for', mode);
+    assert.deepEqual([result.answer, result.modeGuard, events], [answer, undefined, []]);
+  }
+});
+
+test('a long answer gives way to the shorter one of the model, and keeps its verdict', async () => {
+  const { result, events } = await guard(`${'字'.repeat(500)}\n${VERDICT}`, '短'.repeat(200));
+  const text = `${'短'.repeat(200)}\n${VERDICT}`;
+  assert.deepEqual([result.answer, result.modeGuard, result.charsBefore], [text, 'compressed', 500]);
+  assert.deepEqual(events, [{ kind: 'text_replace', text, mode: 'standard', guard: 'compressed', detailPath: '' }]);
+  assert.equal((await guard('一\n二\n三\n四', '短', 'brief')).result.modeGuard, 'compressed');
+});
+
+test('what the model cannot shorten is cut, and the whole answer is saved first', async (t) => {
+  const { workspace } = runtimeBench(t);
+  for (const shorter of ['短'.repeat(350), '']) {
+    const { result, events } = await guard('字'.repeat(500), shorter);
+    assert.equal(result.answer, `${(shorter[0] ?? '字').repeat(292)}（已按标准压缩）`);
+    assert.deepEqual(
+      events.map((event) => event.kind),
+      ['detail_saved', 'text_replace'],
+    );
+    assert.match(result.detailPath!, /^详细回答\/\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-sion-1\.md$/);
+    assert.equal(fs.readFileSync(path.join(workspace, result.detailPath!), 'utf8'), `${'字'.repeat(500)}\n`);
+  }
+});
+
+test('the model is asked within the same session, without tools, and a failed run is not taken for an answer', async (t) => {
+  const { engine } = runtimeBench(t);
+  engine(`
+    const asked = process.argv.at(-1);
+    const again = asked.startsWith('system-reminder');
+    say({ type: 'session', sessionId: 's-1' });
+    if (!again) say({ type: 'text', text: '字'.repeat(500) });
+    else say({ type: 'text', text: process.argv.join(' ').includes('tool-present') ? 'with tools' : 'short' });
+    if (again && process.env.DAVUDOV_APP === 'fails') process.exitCode = 1;`);
+  const kinds: string[] = [];
+  const result = await askStream({ message: 'x', onEvent: (event) => kinds.push(event.kind) });
+  assert.equal(result.answer, 'short');
+  assert.deepEqual(kinds, ['session', 'text', 'text_replace']);
+  assert.match((await askStream({ message: 'x', appId: 'fails' })).answer, /^字{292}（/);
+  assert.equal((await askStream({ message: 'x', plan: true })).answer.length, 500);
+});
