@@ -30,7 +30,13 @@ export function teamControl(): TeamControl {
 }
 
 /** A sub-agent of a past turn. The note says why nothing but its dispatch is known. */
-export type PastMember = TeamMember & { note?: string };
+export interface PastMember extends TeamMember {
+  note?: string;
+}
+
+export interface PastTeam extends TurnTeam {
+  agents: PastMember[];
+}
 
 export interface PastTurn {
   sessionId: string;
@@ -42,7 +48,7 @@ export interface PastTurn {
 }
 
 /** Rebuilds the sub-agents of a stored turn from its tool steps and from the agent runtime's own session files. */
-export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn): TurnTeam & { agents: PastMember[] } {
+export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn): PastTeam {
   const dispatches = agentsFromTrace(trace);
   const tree = sessionTree(sessionId, at || Date.now());
   const team = teamOf(tree, dispatches);
