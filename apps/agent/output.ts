@@ -1,13 +1,14 @@
 import type { AgentLine } from '#contracts/agent-runtime';
+import type { AgentListener } from './agent.ts';
+import type { ToolCall } from './model.ts';
 
 /** A sign of life at least this often while something goes on: whoever started the turn ends it when it falls silent. */
 const SIGN_OF_LIFE_MS = 10_000;
 
 /** What the turn's starter hears: one JSON object a line, or the plain answer. */
-export class Output {
-  /** The answer so far. */
-  answer = '';
+export class Output implements AgentListener {
   readonly #json: boolean;
+  #answer = '';
   #paused = false;
   #lastAt = 0;
 
@@ -25,16 +26,32 @@ export class Output {
   text(piece: string): void {
     const text = this.#paused ? `\n\n${piece}` : piece;
     this.#paused = false;
-    this.answer += text;
+    this.#answer += text;
     this.line({ type: 'text', text });
   }
 
-  /** What follows is a new paragraph: the agent did something in between. */
-  pause(): void {
-    this.#paused = this.answer !== '';
+  paragraph(): void {
+    this.#paused = this.#answer !== '';
+  }
+
+  thinking(): void {
+    this.line({ type: 'thinking' });
+  }
+
+  call({ id, name, input }: ToolCall): void {
+    this.line({ type: 'tool_call', tool: name, callId: id, input });
+  }
+
+  result({ id }: ToolCall, result: string, failed: boolean): void {
+    this.line({ type: 'tool_result', callId: id, result, status: failed ? 'error' : 'completed' });
   }
 
   alive(): void {
     if (Date.now() - this.#lastAt >= SIGN_OF_LIFE_MS) this.line({ type: 'status', phase: 'working' });
+  }
+
+  end(): void {
+    this.line({ type: 'final', text: this.#answer });
+    this.line({ type: 'status', phase: 'turn_end' });
   }
 }

@@ -29,6 +29,9 @@ const BASE: Row[] = [
   { id: 'goal-round-driver' },
 ];
 
+/** What inserted rows can be made of. */
+const PACKAGES = { servers: '@vererivi-ru/der-mcp-client', present: '@vererivi-ru/der-tool-present' };
+
 /** The base profile with the patch files laid over it in their order; throws when one does not fit. */
 export async function composeProfile(patches: string[]): Promise<Profile> {
   const profile: Profile = new Map(BASE.map((row) => [row.id, { ...row }]));
@@ -46,13 +49,19 @@ export async function composeProfile(patches: string[]): Promise<Profile> {
 function applyPatch(profile: Profile, patch: unknown): void {
   for (const item of listOf(patch ?? [])) {
     if ('insert' in item) {
-      for (const row of listOf(item.insert)) profile.set(String(row.id), row as unknown as Row);
+      for (const row of listOf(item.insert)) insertRow(profile, row as unknown as Row);
       continue;
     }
     const row = profile.get(String(item.id));
     if (!row) throw new Error(`the profile has no row "${item.id}"`);
     Object.assign(row, item);
   }
+}
+
+function insertRow(profile: Profile, row: Row): void {
+  if (!row.id) throw new Error('an inserted row needs an id');
+  if (!Object.values(PACKAGES).includes(row.name ?? '')) throw new Error(`unknown package "${row.name}"`);
+  profile.set(row.id, row);
 }
 
 function listOf(value: unknown): Record<string, unknown>[] {
@@ -70,4 +79,9 @@ export async function describeProfile(profile: Profile): Promise<string> {
 export function rowConfig<T extends object>(profile: Profile, id: string, defaults: T): T | null {
   const row = profile.get(id);
   return row && !row.disabled ? { ...defaults, ...row.config } : null;
+}
+
+/** The rows in use that a package provides. */
+export function packagesOf(profile: Profile, kind: keyof typeof PACKAGES): Row[] {
+  return [...profile.values()].filter((row) => row.name === PACKAGES[kind] && !row.disabled);
 }

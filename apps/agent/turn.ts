@@ -1,48 +1,114 @@
 import os from 'node:os';
 import path from 'node:path';
+import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
-import { askModel, type Endpoint } from './model.ts';
+import type { Endpoint, Message } from './model.ts';
 import { Output } from './output.ts';
 import { type Profile, rowConfig } from './profile.ts';
 import { Session } from './session.ts';
+import { type Goal, goalOver } from './tools/goal.ts';
+import { type Crew, type Started, subAgents, type Task } from './tools/subagents.ts';
+import type { Tool } from './tools/tool.ts';
+import { openToolbox } from './tools/toolbox.ts';
 
+/** What the turn's own agent and its sub-agents share. */
+interface Turn {
+  home: string;
+  endpoint: Endpoint;
+  system: string;
+  tools: Tool[];
+  crew: Crew;
+  maxDepth: number;
+  /** What a sub-agent does is told in its session alone; its starter only sees that something goes on. */
+  unheard: AgentListener;
+}
+
+/** Answers one message and writes what happens on standard output. */
 export async function runTurn(profile: Profile, options: CommandLine): Promise<void> {
+  const home = process.env.DSH_HOME || path.join(os.homedir(), '.dsh');
   const endpoint = endpointOf(profile);
-  const session = await openSession(options.sessionId);
+  const session = await openSession(home, options.sessionId);
   const output = new Output(options.json);
   output.line({ type: 'session', sessionId: session.id });
-  session.ask(options.message);
-  const reply = await askModel(
+
+  const toolbox = await openToolbox(profile);
+  for (const message of toolbox.failures) output.line({ type: 'warning', message });
+  const team = rowConfig(profile, 'subagent', { maxDepth: 1, maxActiveSubagents: 8 });
+  const turn: Turn = {
+    home,
     endpoint,
-    {
-      system: rowConfig(profile, 'system-prompt', { personaPrefix: '' })!.personaPrefix,
-      tools: [],
-      messages: session.messages,
-    },
-    {
-      text: (piece) => output.text(piece),
-      thinking: () => output.line({ type: 'thinking' }),
-      alive: () => output.alive(),
-    },
-  );
-  session.answer(reply, endpoint.model);
-  session.record({ type: 'turn/end', data: { reason: { kind: 'completed' } } });
-  output.line({ type: 'final', text: output.answer });
-  output.line({ type: 'status', phase: 'turn_end' });
+    system: systemText(profile),
+    tools: toolbox.tools,
+    crew: { active: 0, most: team?.maxActiveSubagents ?? 0 },
+    maxDepth: team?.maxDepth ?? 0,
+    unheard: { paragraph() {}, text() {}, thinking() {}, call() {}, result() {}, alive: () => output.alive() },
+  };
+  await work(withGoal(agentOf(turn, session, output), goalOf(profile)), options.message);
+  output.end();
+  await toolbox.close();
 }
 
 function endpointOf(profile: Profile): Endpoint {
   const key = process.env.DEEPSEEK_API_KEY?.trim();
-  if (!key) throw new Error('MISSING_CREDENTIAL: no API key; set DEEPSEEK_API_KEY');
-  const { model } = rowConfig(profile, 'agent-default-model', { model: 'deepseek-flash' })!;
+  if (!key) throw new Error('MISSING_CREDENTIAL: no API key, DEEPSEEK_API_KEY is empty');
   const url = process.env.DEEPSEEK_BASE_URL?.trim() || 'https://api.deepseek.com/anthropic';
-  return { url: url.replace(/\/+$/, ''), key, model, maxTokens: 8192 };
+  const { model, maxTokens } = rowConfig(profile, 'agent-default-model', { model: 'deepseek-flash', maxTokens: 8192 })!;
+  return { url: url.replace(/\/+$/, ''), key, model, maxTokens };
 }
 
-async function openSession(id: string): Promise<Session> {
-  const home = process.env.DSH_HOME || path.join(os.homedir(), '.dsh');
+async function openSession(home: string, id: string): Promise<Session> {
   if (!id) return Session.create(home, { cwd: process.cwd() });
   const session = await Session.open(home, id);
   if (!session) throw new Error(`session "${id}" does not exist`);
   return session;
+}
+
+function systemText(profile: Profile): string {
+  const persona = rowConfig(profile, 'system-prompt', { personaPrefix: '' })?.personaPrefix;
+  return [
+    persona || '你是用户的工作助手，用中文回答，先做事再说明结果。',
+    `工作区：${process.cwd()}（文件路径都相对于它）\n今天：${new Date().toLocaleDateString('sv')}`,
+  ].join('\n\n');
+}
+
+/** An agent with its own sub-agents, as far down as the profile allows. */
+function agentOf(turn: Turn, session: Session, listener: AgentListener): Agent {
+  const depth = session.header.delegationDepth ?? 0;
+  const start = ({ label, prompt, known }: Task): Started => {
+    const { id: parentSession, header } = session;
+    const own = { cwd: header.cwd, parentSession, origin: 'subagent', delegationDepth: depth + 1 };
+    const child = Session.create(turn.home, own, known ?? []);
+    child.record({ type: 'subagent/descriptor', data: { label, provider: known ? 'fork' : 'subagent' } });
+    return { id: child.id, answer: work(agentOf(turn, child, turn.unheard), prompt) };
+  };
+  const team = subAgents(turn.crew, () => untilNow(session.messages), start);
+  return {
+    session,
+    endpoint: turn.endpoint,
+    system: turn.system,
+    tools: depth < turn.maxDepth ? [...turn.tools, ...team.tools] : turn.tools,
+    listener,
+    next: team.reports,
+  };
+}
+
+/** The conversation without the answer that is still being acted on. */
+function untilNow(messages: Message[]): Message[] {
+  return structuredClone(
+    messages.slice(
+      0,
+      messages.findLastIndex(({ role }) => role === 'assistant'),
+    ),
+  );
+}
+
+function goalOf(profile: Profile): Goal | null {
+  const on = ['tool-goal', 'goal-round-driver'].every((id) => rowConfig(profile, id, {}));
+  const goal = on && rowConfig(profile, 'goal', { defaultMaxGoalRounds: 256 });
+  return goal ? goalOver(goal.defaultMaxGoalRounds) : null;
+}
+
+function withGoal(agent: Agent, goal: Goal | null): Agent {
+  if (!goal) return agent;
+  return { ...agent, tools: [...agent.tools, ...goal.tools], next: async () => (await agent.next()) ?? goal.next() };
 }

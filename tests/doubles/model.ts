@@ -228,7 +228,8 @@ async function stream(res: ServerResponse, body: ModelRequest['body'], steps: Mo
     } else if ('wait' in step) await wait(step.wait);
     else if ('error' in step) continue;
     else if ('hang' in step) return;
-    else if ('break' in step) return void res.destroy();
+    else if ('break' in step)
+      return void res.socket?.end(); // what was written still arrives
     else if ('fail' in step) {
       send('error', { error: { type: step.fail, message: `scripted ${step.fail}` } });
       return void res.end();

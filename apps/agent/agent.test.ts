@@ -1,0 +1,299 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { runChild } from '#common';
+import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
+import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#doubles/model';
+import { readSessionBuffer } from '#runtime';
+import { tempDir } from '../../tests/support.ts';
+
+const ENTRY = path.join(import.meta.dirname, 'main.mjs');
+
+interface Bench {
+  model: ScriptedModel;
+  workspace: string;
+  home: string;
+  run(message: string | (ModelStep | ModelStep[])[], options?: RunOptions): Promise<Run>;
+}
+
+interface RunOptions {
+  session?: string;
+  patch?: string;
+  env?: Record<string, string>;
+}
+
+interface Run {
+  code: number | null;
+  stderr: string;
+  lines: AgentLine[];
+  sessionId: string;
+  answer: string;
+  /** Each tool call with the beginning of its result. */
+  results: string[];
+}
+
+async function bench(t: TestContext): Promise<Bench> {
+  const model = await startModel(t);
+  const workspace = tempDir(t);
+  const home = tempDir(t);
+  return {
+    model,
+    workspace,
+    home,
+    async run(message, { session, patch, env } = {}) {
+      const args = [ENTRY, '--profile', 'headless'];
+      if (patch) {
+        const file = path.join(home, 'test.patch.yml');
+        fs.writeFileSync(file, patch);
+        args.push('--patch', file);
+      }
+      if (session) args.push('--session-id', session);
+      args.push('--json', typeof message === 'string' ? message : modelScript(...message));
+      const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, ...env };
+      const done = await runChild(process.execPath, args, { cwd: workspace, env: { ...process.env, ...settings } });
+      return readRun(done.code, done.stdout, done.stderr);
+    },
+  };
+}
+
+function readRun(code: number | null, stdout: string, stderr: string): Run {
+  const lines: AgentLine[] = stdout
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+  const of = <T extends AgentLine['type']>(type: T) =>
+    lines.filter((line): line is Extract<AgentLine, { type: T }> => line.type === type);
+  return {
+    code,
+    stderr,
+    lines,
+    sessionId: of('session')[0]?.sessionId ?? '',
+    answer: of('text')
+      .map((line) => line.text)
+      .join(''),
+    results: of('tool_result').map(({ status, result }) => `${status}: ${result}`),
+  };
+}
+
+test('an answer arrives in pieces, and the next turn knows of it', async (t) => {
+  const { run, model } = await bench(t);
+  const first = await run([[{ thinking: '想' }, '一', '二']]);
+  assert.deepEqual(first.lines, [
+    { type: 'session', sessionId: first.sessionId },
+    { type: 'thinking' },
+    { type: 'text', text: '一' },
+    { type: 'text', text: '二' },
+    { type: 'final', text: '一二' },
+    { type: 'status', phase: 'turn_end' },
+  ]);
+  assert.match(first.sessionId, /^session-[0-9a-f-]{36}$/);
+  const second = await run('再见', { session: first.sessionId });
+  assert.equal(second.sessionId, first.sessionId);
+  assert.deepEqual(
+    model.requests[1]!.body.messages.map(({ role, content }) => [role, content.at(-1)]),
+    [
+      ['user', { type: 'text', text: modelScript([{ thinking: '想' }, '一', '二']) }],
+      ['assistant', { type: 'text', text: '一二' }],
+      ['user', { type: 'text', text: '再见' }],
+    ],
+  );
+});
+
+test('the model uses tools over several rounds; text in between stays apart', async (t) => {
+  const { run, workspace } = await bench(t);
+  const done = await run([
+    ['先写。', { tool: 'write', input: { file_path: 'out/a.txt', content: '水泵一\n水泵二\n' } }],
+    [
+      { tool: 'edit', input: { file_path: 'out/a.txt', old_string: '水泵二', new_string: '风机' } },
+      { tool: 'grep', input: { pattern: '风', path: 'out' } },
+      { tool: 'ls', input: {} },
+      { tool: 'read', input: { file_path: 'out/a.txt', offset: 2 } },
+      { tool: 'dance', input: {} },
+    ],
+    '写好了。',
+  ]);
+  assert.equal(done.answer, '先写。\n\n写好了。');
+  assert.deepEqual(done.results, [
+    'completed: 已写入 out/a.txt',
+    'completed: 已修改 out/a.txt',
+    'completed: out/a.txt:2:风机',
+    'completed: out/',
+    'completed: 风机\n',
+    'error: 没有名为 dance 的工具',
+  ]);
+  assert.equal(fs.readFileSync(path.join(workspace, 'out/a.txt'), 'utf8'), '水泵一\n风机\n');
+});
+
+test('file tools stay in the workspace unless the turn has full access', async (t) => {
+  const { run, workspace } = await bench(t);
+  const outside = path.join(tempDir(t), 'secret.txt');
+  fs.writeFileSync(outside, 'secret');
+  fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
+  const script = [
+    [
+      { tool: 'read', input: { file_path: outside } },
+      { tool: 'read', input: { file_path: 'link.txt' } },
+      { tool: 'write', input: { file_path: '../new.txt', content: 'x' } },
+      { tool: 'grep', input: { pattern: 'secret' } },
+      { tool: 'bash', input: { command: 'echo "$PWD"' } },
+    ],
+    'done',
+  ];
+  const kept = await run(script);
+  assert.deepEqual(
+    kept.results.map((result) => result.replace(/^error: .*(在工作区之外).*/, '$1')),
+    ['在工作区之外', '在工作区之外', '在工作区之外', 'completed: 没有找到', 'error: 没有名为 bash 的工具'],
+  );
+  const free = await run(script, { env: { DSH_PERMISSION_MODE: 'danger-full-access' } });
+  assert.deepEqual([free.results[0], free.results[4]], ['completed: secret', `completed: ${workspace}\n`]);
+  fs.rmSync(path.join(workspace, '../new.txt'));
+});
+
+test('tool servers offer their tools; a broken one costs its own alone', async (t) => {
+  const { run, model } = await bench(t);
+  const server = (id: string, file: string) => `
+- insert:
+    - id: mcp-${id}
+      name: '@vererivi-ru/der-mcp-client'
+      config:
+        serverName: davudov-${id}
+        transport: stdio
+        command: ${process.execPath}
+        args: [${path.join(import.meta.dirname, 'tools', file)}]
+        env: { FIXTURE_KEY: 'k:1' }
+        toolCallTimeoutMs: 300`;
+  const done = await run([[...['pump', 'fail', 'wait'].map((what) => ({ tool: 'look', input: { what } }))], '完成'], {
+    patch: server('eyes', 'servers.fixture.ts') + server('gone', 'missing.ts'),
+  });
+  assert.deepEqual(done.results.slice(0, 2), ['completed: pump k:1', 'error: fail k:1']);
+  assert.match(done.results[2]!, /^error: .*timed out/);
+  assert.equal(done.answer, '完成');
+  const offered = model.requests[0]!.body.tools!.map(({ name }) => name);
+  assert.ok(offered.includes('mcp__davudov-eyes__look'));
+  assert.match(done.lines.map((line) => (line.type === 'warning' ? line.message : '')).join(''), /^mcp-gone: /);
+});
+
+test('sub-agents work side by side, keep sessions of their own and report back', async (t) => {
+  const { run, home, workspace } = await bench(t);
+  const write = { tool: 'write', input: { file_path: 'b.txt', content: 'b' } };
+  const done = await run([
+    [
+      { tool: 'subagent', input: { description: '查水泵', prompt: modelScript([{ wait: 50 }, write], '水泵正常') } },
+      { tool: 'subagent_fork', input: { description: '查风机', prompt: modelScript({ error: 400, message: 'bad' }) } },
+    ],
+    '已派发',
+    '都回来了',
+  ]);
+  assert.equal(done.answer, '已派发\n\n都回来了');
+  const sessions = path.join(home, 'sessions', sessionDirName(workspace));
+  const children = done.results.map((result) => {
+    const id = result.match(/^completed: started subagent (\S+)$/)![1]!;
+    return readSessionBuffer(fs.readFileSync(path.join(sessions, id, 'session.v1.jsonl.zstd')));
+  });
+  for (const { header } of children) {
+    assert.deepEqual(
+      [header!.parentSession, header!.origin, header!.delegationDepth, header!.cwd],
+      [done.sessionId, 'subagent', 1, workspace],
+    );
+  }
+  const [first, second] = children.map(({ events }) => events.map(({ type, data }) => ({ type, data })));
+  assert.deepEqual(first![0], { type: 'subagent/descriptor', data: { label: '查水泵', provider: 'subagent' } });
+  assert.deepEqual(
+    first!.map(({ type }) => type),
+    [
+      'subagent/descriptor',
+      'user/message',
+      'assistant/message',
+      'tool/call',
+      'tool/result',
+      'assistant/message',
+      'turn/end',
+    ],
+  );
+  assert.deepEqual(second![0], { type: 'subagent/descriptor', data: { label: '查风机', provider: 'fork' } });
+  assert.match(JSON.stringify(second!.at(-1)), /"kind":"error".*400/);
+  const own = readSessionBuffer(fs.readFileSync(path.join(sessions, done.sessionId, 'session.v1.jsonl.zstd')));
+  assert.match(JSON.stringify(own.events.find(({ type }) => type === 'context/message')), /水泵正常.*查风机」失败/);
+});
+
+test('limits come from the patches', async (t) => {
+  const { run, model } = await bench(t);
+  const open = { tool: 'create_goal', input: { objective: '巡检' } };
+  const goal = await run([open, '一', '二', '三', '四'], {
+    patch: '- id: goal\n  config:\n    defaultMaxGoalRounds: 3\n- id: subagent\n  config:\n    maxDepth: 0',
+  });
+  assert.equal(goal.answer, '一\n\n二\n\n三');
+  const names = () => model.requests.at(-1)!.body.tools!.map(({ name }) => name);
+  assert.ok(!names().includes('subagent') && names().includes('update_goal'));
+  const persona =
+    '- id: tool-goal\n  disabled: true\n- id: system-prompt\n  config:\n    personaPrefix: |-\n      站务助手';
+  await run('你好', { patch: `${persona}\n- id: agent-default-model\n  config: { provider: p, model: "m:1" }` });
+  assert.ok(!names().includes('create_goal'));
+  const { system, model: name } = model.requests.at(-1)!.body;
+  assert.match(String(system), /^站务助手\n/);
+  assert.equal(name, 'm:1');
+});
+
+test('failures end the run with a text that says which', async (t) => {
+  const { run, home } = await bench(t);
+  const cases: [string, Promise<Run>, RegExp][] = [
+    ['no key', run('x', { env: { DEEPSEEK_API_KEY: '' } }), /no API key/],
+    ['wrong key', run('x', { env: { DEEPSEEK_API_KEY: 'bad-key' } }), /401/],
+    ['no session', run('x', { session: 'session-1234' }), /^session "session-1234" does not exist\n$/],
+    ['a session elsewhere', run('x', { session: '../etc' }), /does not exist/],
+    ['limits that last', run([{ error: 429, message: 'slow down' }]), /429 rate_limit_error: slow down/],
+    ['nobody there', run('x', { env: { DEEPSEEK_BASE_URL: 'http://127.0.0.1:9' } }), /endpoint: ECONNREFUSED\n$/],
+    ['an endless wait', run([{ error: 429, retryAfter: 3600 }]), /429/],
+    ['broken off', run([['half', { wait: 100 }, { break: true }]]), /ECONNRESET/],
+  ];
+  for (const [what, running, expected] of cases) {
+    const done = await running;
+    assert.equal(done.code, 1, what);
+    assert.match(done.stderr, expected, what);
+  }
+  const unknownRow = await run('x', { patch: '- id: telepathy\n  disabled: true' });
+  assert.match(unknownRow.stderr, /no row "telepathy"/);
+  assert.equal(unknownRow.code, 1);
+  assert.ok(fs.existsSync(home));
+});
+
+test('rate limits and lost connections are waited out', async (t) => {
+  const { run, model } = await bench(t);
+  const done = await run([{ error: 429, times: 2 }, ['well', ' then'], [{ break: true }]]);
+  assert.equal(done.answer, 'well then');
+  assert.equal(model.requests.length, 3);
+});
+
+test('an answer cut off by its length goes on', async (t) => {
+  const { run } = await bench(t);
+  assert.equal((await run([['长长的', { stop: 'max_tokens' }], '回答'])).answer, '长长的回答');
+});
+
+test('a session stopped amid a tool call can be continued', async (t) => {
+  const { run, model, home } = await bench(t);
+  const first = await run([[{ tool: 'ls' }, { tool: 'ls' }], 'done']);
+  const [folder] = fs.readdirSync(path.join(home, 'sessions'));
+  const file = path.join(home, 'sessions', folder!, first.sessionId, 'session.v1.jsonl.zstd');
+  const { frames } = readSessionBuffer(fs.readFileSync(file));
+  assert.equal(frames, 9);
+  // header, question, calls, first call and result remain; the next frame is torn
+  const starts = [
+    ...fs
+      .readFileSync(file)
+      .toString('latin1')
+      .matchAll(/\x28\xb5\x2f\xfd/g),
+  ].map((match) => match.index);
+  fs.truncateSync(file, starts[5]! + 9);
+  const second = await run('继续', { session: first.sessionId });
+  assert.equal(second.code, 0, second.stderr);
+  const results = model.requests.at(-1)!.body.messages[2]!.content as { type: string; is_error?: boolean }[];
+  assert.deepEqual(
+    results.map(({ type, is_error }) => [type, is_error]),
+    [
+      ['tool_result', false],
+      ['tool_result', true],
+      ['text', undefined],
+    ],
+  );
+});

@@ -1,0 +1,102 @@
+import { cutPoints, describeError } from '#common/text';
+import { askModel, type Endpoint, type Reply, type ReplyListener, type ToolCall } from './model.ts';
+import type { Session } from './session.ts';
+import type { Tool } from './tools/tool.ts';
+
+export interface Agent {
+  session: Session;
+  endpoint: Endpoint;
+  system: string;
+  tools: Tool[];
+  listener: AgentListener;
+  /** Asked when the model has nothing more to say: what it should hear next, or null when the work is done. */
+  next(): string | null | Promise<string | null>;
+}
+
+/** Told what an agent does while it works. */
+export interface AgentListener extends ReplyListener {
+  /** The text that comes next does not continue the last one. */
+  paragraph(): void;
+  call(call: ToolCall): void;
+  result(call: ToolCall, text: string, failed: boolean): void;
+}
+
+/** A result longer than this would crowd out the conversation. */
+const RESULT_CHARS = 50_000;
+
+/** Works on a message until the model is done, and gives its last words. */
+export async function work(agent: Agent, message: string): Promise<string> {
+  const { session } = agent;
+  session.ask(message);
+  try {
+    const answer = await converse(agent);
+    session.record({ type: 'turn/end', data: { reason: { kind: 'completed' } } });
+    return answer;
+  } catch (error) {
+    const reason = { kind: 'error' as const, error: { message: describeError(error) } };
+    session.record({ type: 'turn/end', data: { reason } });
+    throw error;
+  }
+}
+
+async function converse(agent: Agent): Promise<string> {
+  let answer = '';
+  for (;;) {
+    const reply = await think(agent);
+    answer += textOf(reply);
+    for (const call of reply.calls) await act(agent, call);
+    if (wasCutOff(reply)) {
+      agent.session.tell('回答因长度被截断，请从断开处接着写，不要重复。');
+      continue;
+    }
+    if (reply.calls.length === 0) {
+      const news = await agent.next();
+      if (news === null) return answer;
+      agent.session.tell(news);
+    }
+    answer = '';
+    agent.listener.paragraph();
+  }
+}
+
+/** A reply without any text would be cut off at the same place again. */
+function wasCutOff(reply: Reply): boolean {
+  return reply.stopReason === 'max_tokens' && reply.calls.length === 0 && textOf(reply) !== '';
+}
+
+async function think({ session, endpoint, system, tools, listener }: Agent): Promise<Reply> {
+  const descriptions = tools.map(({ name, description, input_schema }) => ({ name, description, input_schema }));
+  const question = { system, tools: descriptions, messages: session.messages };
+  const reply = await askModel(endpoint, question, listener);
+  session.answer(reply, endpoint.model);
+  return reply;
+}
+
+function textOf(reply: Reply): string {
+  return reply.content.map((block) => block.text ?? '').join('');
+}
+
+async function act({ session, tools, listener }: Agent, call: ToolCall): Promise<void> {
+  listener.call(call);
+  session.record({ type: 'tool/call', data: { callId: call.id, name: call.name, arguments: call.input ?? {} } });
+  const signs = setInterval(() => listener.alive(), 1000); // every tool has a time limit of its own
+  let text: string;
+  let failed = false;
+  try {
+    text = await run(tools, call);
+  } catch (error) {
+    text = describeError(error);
+    failed = true;
+  }
+  clearInterval(signs);
+  text = cutPoints(text, RESULT_CHARS, '\n…（结果过长，已截断）') || '（没有输出）';
+  session.result(call.id, text, failed);
+  listener.result(call, text, failed);
+}
+
+async function run(tools: Tool[], { name, input }: ToolCall): Promise<string> {
+  const tool = tools.find((one) => one.name === name);
+  if (!tool) throw new Error(`没有名为 ${name} 的工具`);
+  if (!input) throw new Error('参数不完整：内容太长被截断，请分几次完成');
+  return tool.run(input);
+}

@@ -1,0 +1,132 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { cutUnits } from '#common/text';
+import { inputOf, locate, required, type Tool, type ToolInput, type Workspace } from './tool.ts';
+
+const LINES_READ = 2000;
+const MOST_HITS = 200;
+const LARGEST_SEARCHED = 2 << 20;
+/** Folders full of files that nobody looks for. */
+const PASSED_OVER = new Set(['node_modules', '.git']);
+
+export function fileTools(workspace: Workspace): Tool[] {
+  return [
+    {
+      name: 'read',
+      description: `读取文本文件。一次最多 ${LINES_READ} 行，更长的文件用 offset 接着读。`,
+      input_schema: inputOf({
+        file_path: '文件路径，相对于工作区',
+        'offset?': { type: 'integer', description: '从第几行开始，默认 1' },
+      }),
+      run: (input) => readPart(readText(locate(workspace, required(input, 'file_path'))), Number(input.offset) || 1),
+    },
+    {
+      name: 'write',
+      description: '写入整个文件，已有内容会被替换；缺少的文件夹会自动创建。',
+      input_schema: inputOf({ file_path: '文件路径，相对于工作区', content: '文件的全部内容' }),
+      run(input) {
+        const file = locate(workspace, required(input, 'file_path'));
+        save(file, required(input, 'content'));
+        return `已写入 ${input.file_path}`;
+      },
+    },
+    {
+      name: 'edit',
+      description:
+        '把文件中的一段原文换成新文本。原文必须与文件内容完全一致，并且只出现一次（除非 replace_all 为 true）。',
+      input_schema: inputOf({
+        file_path: '文件路径，相对于工作区',
+        old_string: '要替换的原文',
+        new_string: '新文本',
+        'replace_all?': { type: 'boolean', description: '替换所有出现的地方' },
+      }),
+      run(input) {
+        const file = locate(workspace, required(input, 'file_path'));
+        save(file, edited(readText(file), input));
+        return `已修改 ${input.file_path}`;
+      },
+    },
+    {
+      name: 'ls',
+      description: '列出文件夹的内容；名称以 / 结尾的是文件夹。',
+      input_schema: inputOf({ 'path?': '文件夹路径，默认是工作区' }),
+      run: (input) => listFolder(locate(workspace, String(input.path ?? '.'))),
+    },
+    {
+      name: 'grep',
+      description: `用正则表达式在文本文件中逐行查找，返回“文件:行号:内容”，最多 ${MOST_HITS} 条。`,
+      input_schema: inputOf({
+        pattern: 'JavaScript 正则表达式',
+        'path?': '在哪个文件或文件夹里找，默认是工作区',
+        'glob?': '只看匹配的文件，例如 **/*.csv',
+      }),
+      run: (input) => search(workspace, input),
+    },
+  ];
+}
+
+/** In place, so that a script stays executable. */
+function save(file: string, text: string): void {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, text);
+}
+
+function readText(file: string): string {
+  const text = fs.readFileSync(file, 'utf8');
+  if (text.includes('\0')) throw new Error('这不是文本文件');
+  return text;
+}
+
+function readPart(text: string, from: number): string {
+  const lines = text.split('\n');
+  const end = from - 1 + LINES_READ;
+  const part = lines.slice(from - 1, end).join('\n');
+  return end < lines.length ? `${part}\n…（共 ${lines.length} 行，下一段从第 ${end + 1} 行开始）` : part;
+}
+
+function edited(text: string, input: ToolInput): string {
+  const before = required(input, 'old_string');
+  const after = required(input, 'new_string');
+  const places = before ? text.split(before) : [];
+  if (places.length < 2) throw new Error('文件里没有这段原文，请先读取文件再修改');
+  if (places.length > 2 && input.replace_all !== true) {
+    throw new Error(`这段原文出现了 ${places.length - 1} 次，请多带一些上下文，或把 replace_all 设为 true`);
+  }
+  return places.join(after);
+}
+
+function listFolder(folder: string): string {
+  const entries = fs.readdirSync(folder, { withFileTypes: true });
+  const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
+  return names.sort().join('\n') || '（空文件夹）';
+}
+
+function search(workspace: Workspace, input: ToolInput): string {
+  const pattern = new RegExp(required(input, 'pattern'));
+  const root = locate(workspace, String(input.path ?? '.'));
+  const glob = input.glob ? String(input.glob) : '**';
+  const hits: string[] = [];
+  for (const file of filesBelow(root)) {
+    const name = path.relative(workspace.folder, file);
+    if (!path.matchesGlob(path.relative(root, file) || path.basename(file), glob)) continue;
+    const lines = fs.readFileSync(file, 'utf8').split('\n');
+    if (lines[0]!.includes('\0')) continue;
+    for (const [index, line] of lines.entries()) {
+      if (pattern.test(line)) hits.push(`${name}:${index + 1}:${cutUnits(line.trim(), 300, '…')}`);
+      if (hits.length === MOST_HITS) return `${hits.join('\n')}\n…（只列出前 ${MOST_HITS} 条）`;
+    }
+  }
+  return hits.join('\n') || '没有找到';
+}
+
+/** Links are not followed: they could lead out of the workspace. */
+function* filesBelow(place: string): Generator<string> {
+  const stat = fs.statSync(place);
+  if (stat.isFile()) yield place;
+  if (!stat.isDirectory()) return;
+  for (const entry of fs.readdirSync(place, { withFileTypes: true })) {
+    const inner = path.join(place, entry.name);
+    if (entry.isDirectory() && !PASSED_OVER.has(entry.name)) yield* filesBelow(inner);
+    if (entry.isFile() && fs.statSync(inner).size <= LARGEST_SEARCHED) yield inner;
+  }
+}

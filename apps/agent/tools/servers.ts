@@ -1,0 +1,64 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { describeError, isRecord } from '#common/text';
+import type { Row } from '../profile.ts';
+import type { Tool } from './tool.ts';
+import type { Toolbox } from './toolbox.ts';
+
+const START_LIMIT_MS = 20_000;
+
+interface ServerConfig {
+  serverName: string;
+  command: string;
+  args?: string[];
+  env?: Record<string, string>;
+  toolCallTimeoutMs?: number;
+}
+
+/** Starts the tool servers that rows name, side by side. */
+export async function startServers(rows: Row[]): Promise<Toolbox> {
+  const clients: Client[] = [];
+  const failures: string[] = [];
+  const tools = await Promise.all(
+    rows.map((row) =>
+      connect(row, clients).catch((error) => {
+        failures.push(`${row.id}: ${describeError(error)}`);
+        return [];
+      }),
+    ),
+  );
+  const close = async () => void (await Promise.allSettled(clients.map((client) => client.close())));
+  return { tools: tools.flat(), failures, close };
+}
+
+async function connect(row: Row, clients: Client[]): Promise<Tool[]> {
+  const config = row.config as unknown as ServerConfig;
+  const [{ Client }, { StdioClientTransport }] = await Promise.all([
+    import('@modelcontextprotocol/sdk/client/index.js'),
+    import('@modelcontextprotocol/sdk/client/stdio.js'),
+  ]);
+  const client = new Client({ name: 'tarnello-agent', version: '1.0.0' });
+  clients.push(client);
+  const env = { ...process.env, ...config.env } as Record<string, string>;
+  const { command, args } = config;
+  await client.connect(new StdioClientTransport({ command, args, env, stderr: 'ignore' }), { timeout: START_LIMIT_MS });
+  const { tools } = await client.listTools({}, { timeout: START_LIMIT_MS });
+  return tools.map(({ name, description = '', inputSchema }) => ({
+    name: `mcp__${config.serverName}__${name}`,
+    description,
+    input_schema: inputSchema,
+    run: async (input) => {
+      const result = await client.callTool({ name, arguments: input }, undefined, {
+        timeout: config.toolCallTimeoutMs ?? 30_000,
+      });
+      const text = textOf(result.content);
+      if (result.isError) throw new Error(text);
+      return text;
+    },
+  }));
+}
+
+/** The model takes text alone; of anything else it learns the kind. */
+function textOf(content: unknown): string {
+  const parts = Array.isArray(content) ? content.filter(isRecord) : [];
+  return parts.map((part) => (typeof part.text === 'string' ? part.text : `[${part.type}]`)).join('\n');
+}

@@ -1,0 +1,47 @@
+import path from 'node:path';
+import { resolveInside } from '#common/paths';
+import type { ToolDescription } from '../model.ts';
+
+export type ToolInput = Record<string, unknown>;
+
+/** Something the model can do. An error that `run` throws is told to the model as the call's result. */
+export interface Tool extends ToolDescription {
+  run(input: ToolInput): string | Promise<string>;
+}
+
+/** The schema of an input whose members are texts, unless said otherwise; a name ending in "?" may be left out. */
+export function inputOf(members: Record<string, string | object>): object {
+  const names = Object.keys(members);
+  return {
+    type: 'object',
+    properties: Object.fromEntries(
+      names.map((name) => [
+        name.replace('?', ''),
+        typeof members[name] === 'string' ? text(members[name]) : members[name],
+      ]),
+    ),
+    required: names.filter((name) => !name.endsWith('?')),
+  };
+}
+
+function text(description: string): object {
+  return { type: 'string', description };
+}
+
+export function required(input: ToolInput, name: string): string {
+  const value = input[name];
+  if (typeof value !== 'string') throw new Error(`缺少参数 ${name}（文本）`);
+  return value;
+}
+
+/** Where the agent works. Without `free` its file tools reach nothing outside, whatever path the model names. */
+export interface Workspace {
+  folder: string;
+  free: boolean;
+}
+
+export function locate(workspace: Workspace, name: string): string {
+  const file = workspace.free ? path.resolve(workspace.folder, name) : resolveInside(workspace.folder, name);
+  if (!file) throw new Error(`${name} 在工作区之外，当前权限只能访问工作区内的文件`);
+  return file;
+}
