@@ -82,6 +82,11 @@ test('a child with its own children ends at its time limit', async () => {
   assert.match((await runChild('no-such-program', [])).error, /ENOENT/);
 });
 
+test('a child that writes without end is stopped at its limit when the caller wants that', async () => {
+  const result = await runChild('yes', [], { maxOutput: 100, stopAtMax: true });
+  assert.deepEqual([result.stopped, result.timedOut, result.stdout.length], [true, false, 100]);
+});
+
 test('lines end at line feeds alone, wherever the stream was cut', () => {
   const lines: string[] = [];
   const split = splitLines((line) => lines.push(line));

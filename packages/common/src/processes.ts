@@ -8,6 +8,8 @@ export interface ChildOptions {
   timeoutMs?: number;
   /** Bytes kept of each output stream; what comes after is dropped. */
   maxOutput?: number;
+  /** Ends the child as soon as it writes more than that. */
+  stopAtMax?: boolean;
   signal?: AbortSignal;
 }
 
@@ -17,6 +19,8 @@ export interface ChildResult {
   stdout: string;
   stderr: string;
   timedOut: boolean;
+  /** It was ended before its own end: its output may be cut off. */
+  stopped: boolean;
   /** Why the child could not be started; empty when it ran. */
   error: string;
 }
@@ -33,15 +37,20 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       stdio: ['pipe', 'pipe', 'pipe'],
     });
     let timedOut = false;
+    let stopped = false;
+    const stop = () => {
+      stopped = true;
+      killTree(child);
+    };
     const timer = setTimeout(() => {
       timedOut = true;
-      killTree(child);
+      stop();
     }, timeoutMs);
-    const stop = () => killTree(child);
     options.signal?.addEventListener('abort', stop, { once: true });
     if (options.signal?.aborted) stop();
-    const stdout = collect(child.stdout, maxOutput);
-    const stderr = collect(child.stderr, maxOutput);
+    const onFull = options.stopAtMax ? stop : () => {};
+    const stdout = collect(child.stdout, maxOutput, onFull);
+    const stderr = collect(child.stderr, maxOutput, onFull);
     let error = '';
     let settled = false;
     const finish = (code: number | null) => {
@@ -49,7 +58,7 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       settled = true;
       clearTimeout(timer);
       options.signal?.removeEventListener('abort', stop);
-      resolve({ ok: code === 0 && !timedOut, code, stdout: stdout(), stderr: stderr(), timedOut, error });
+      resolve({ ok: code === 0 && !timedOut, code, stdout: stdout(), stderr: stderr(), timedOut, stopped, error });
     };
     child.on('error', (fault) => {
       error = fault.message;
@@ -61,12 +70,13 @@ export function runChild(command: string, args: string[], options: ChildOptions 
   });
 }
 
-function collect(stream: NodeJS.ReadableStream, max: number): () => string {
+function collect(stream: NodeJS.ReadableStream, max: number, onFull: () => void): () => string {
   const chunks: Buffer[] = [];
   let size = 0;
   stream.on('data', (chunk: Buffer) => {
     if (size < max) chunks.push(chunk.subarray(0, max - size));
     size += chunk.length;
+    if (size > max) onFull();
   });
   return () => Buffer.concat(chunks).toString('utf8');
 }
