@@ -1,0 +1,106 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { cutUnits, describeError, resolveInside } from '#common';
+import type { AttachmentKind } from '#contracts/chat';
+import { readWorkspaceDir } from '#runtime';
+
+export const UPLOAD_MAX_BYTES = 25 * 1024 * 1024;
+export const UPLOAD_KINDS: AttachmentKind[] = ['image', 'video', 'audio', 'text', 'file'];
+
+const NAME_MAX = 80;
+const FORBIDDEN = /[\\/:*?"<>|]/g;
+
+const uploadsDir = () => path.join(readWorkspaceDir(), 'uploads');
+
+/** A file that the user attached, as the page and the agent find it again. */
+export interface StoredUpload {
+  name: string;
+  path: string;
+  /** Relative to the workspace. */
+  relPath: string;
+  size: number;
+  mime: string;
+  kind: AttachmentKind;
+}
+
+export type UploadOutcome =
+  { ok: true; data: StoredUpload } | { ok: false; error: 'empty_file' | 'too_large' | 'write_failed'; detail: string };
+
+/** Stores an attachment in the workspace, where the agent can read it. */
+export async function storeUpload(file: { name: string; mime: string; dataBase64: string }): Promise<UploadOutcome> {
+  const bytes = Buffer.from(file.dataBase64, 'base64');
+  if (!bytes.length) return { ok: false, error: 'empty_file', detail: '' };
+  if (bytes.length > UPLOAD_MAX_BYTES) {
+    return { ok: false, error: 'too_large', detail: `${(bytes.length / 1_048_576).toFixed(1)}MB > 25MB` };
+  }
+  const name = cutUnits((file.name || 'clip').trim().replace(FORBIDDEN, '_'), NAME_MAX);
+  const mime = file.mime || 'application/octet-stream';
+  try {
+    const stored = await writeNew(uploadsDir(), name, bytes);
+    const relPath = `uploads/${path.basename(stored)}`;
+    return { ok: true, data: { name, path: stored, relPath, size: bytes.length, mime, kind: kindOf(mime, name) } };
+  } catch (error) {
+    return { ok: false, error: 'write_failed', detail: describeError(error) };
+  }
+}
+
+/** Names the file by the second of its arrival, and counts on when that second already has one of its name. */
+async function writeNew(dir: string, name: string, bytes: Buffer): Promise<string> {
+  await fs.promises.mkdir(dir, { recursive: true });
+  const stamp = new Date().toISOString().slice(0, 19).replaceAll(':', '-');
+  for (let n = 1; ; n++) {
+    const file = path.join(dir, n === 1 ? `${stamp}-${name}` : `${stamp}-${n}-${name}`);
+    try {
+      await fs.promises.writeFile(file, bytes, { flag: 'wx' });
+      return file;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
+
+const KIND_BY_MIME: [RegExp, AttachmentKind][] = [
+  [/^image\//i, 'image'],
+  [/^video\//i, 'video'],
+  [/^audio\//i, 'audio'],
+  [/^text\/|json|xml|csv|javascript|typescript/i, 'text'],
+];
+const KIND_BY_NAME: [RegExp, AttachmentKind][] = [
+  [/\.(png|jpe?g|gif|webp|bmp|heic)$/i, 'image'],
+  [/\.(mp4|mov|avi|mkv|webm)$/i, 'video'],
+  [/\.(md|txt|csv|json|ya?ml|log)$/i, 'text'],
+];
+
+function kindOf(mime: string, name: string): AttachmentKind {
+  const byMime = KIND_BY_MIME.find(([pattern]) => pattern.test(mime));
+  const byName = KIND_BY_NAME.find(([pattern]) => pattern.test(name));
+  return (byMime ?? byName)?.[1] ?? 'file';
+}
+
+/** Pictures and films that a page may show; everything else could run script and is only ever downloaded. */
+const SHOWN: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mov': 'video/quicktime',
+};
+
+export interface ServedUpload {
+  bytes: Buffer;
+  type: string;
+  download: boolean;
+}
+
+/** A stored attachment by its name; null when there is none. */
+export async function readUpload(name: string): Promise<ServedUpload | null> {
+  const file = name.search(FORBIDDEN) < 0 ? resolveInside(uploadsDir(), name) : null;
+  if (!file) return null;
+  const shown = SHOWN[path.extname(name).toLowerCase()];
+  const type = shown ?? (/\.svg$/i.test(name) ? 'image/svg+xml' : 'application/octet-stream');
+  const stat = await fs.promises.stat(file).catch(() => null);
+  return stat?.isFile() ? { bytes: await fs.promises.readFile(file), type, download: !shown } : null;
+}
