@@ -43,7 +43,9 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
     if (!version) continue;
     const mark = { key: `dsh_import:${folder.name}`, value: `${version.size}:${version.at}` };
     const session = options.force || store.getMeta(mark.key) !== mark.value ? await read(folder, version.at) : null;
-    if (!session) {
+    // A sub-agent's session is no chat of the user's; its file need not be read again.
+    if (session?.isSubagent) store.setMeta(mark.key, mark.value);
+    if (!session || session.isSubagent) {
       result.skipped++;
       continue;
     }
@@ -74,6 +76,7 @@ interface ImportedSession {
   title: string;
   cwd: string;
   createdAt: number;
+  isSubagent: boolean;
   messages: { role: MessageRole; text: string }[];
 }
 
@@ -124,7 +127,8 @@ async function read(folder: SessionFolder, changedAt: number): Promise<ImportedS
       id: textOf(header?.id) || folder.name,
       title: cutUnits(summary.title, 200),
       cwd: textOf(header?.cwd),
-      createdAt: Math.trunc(Number(header?.createdAt)) > 0 ? Math.trunc(Number(header?.createdAt)) : changedAt,
+      createdAt: Math.trunc(summary.createdAt) > 0 ? Math.trunc(summary.createdAt) : changedAt,
+      isSubagent: summary.parentSession !== null,
       messages: spokenIn(events).map(({ role, text }) => ({ role, text })),
     };
   } catch {
