@@ -120,5 +120,10 @@ export function cancelJob(job: ChatJob): boolean {
 
 /** Cancels the running jobs of a session, or all of them for an empty id, and gives their number. */
 export function cancelJobsForSession(sessionId: string): number {
-  return [...jobs.values()].filter((job) => (!sessionId || job.sessionId === sessionId) && cancelJob(job)).length;
+  return runningJobs(sessionId).filter(cancelJob).length;
+}
+
+/** The running jobs of a session, or all of them for an empty id. */
+export function runningJobs(sessionId: string): ChatJob[] {
+  return [...jobs.values()].filter((job) => job.status === 'running' && (!sessionId || job.sessionId === sessionId));
 }

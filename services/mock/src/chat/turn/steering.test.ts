@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { modelScript } from '#doubles/model';
+import { startGateway } from '../../../../../tests/gateway.ts';
 import { read, startChat, storedMessages } from '../testing.ts';
 
 test('a request is refused by its first fault, before anything is stored', async (t) => {
@@ -94,4 +95,20 @@ test('the same new question sent twice is one turn', async (t) => {
   await Promise.all([one.ended, two.ended]);
   assert.deepEqual(one.events, two.events);
   assert.equal(model.requests.length, 1);
+});
+
+test('a program gets one plain answer, and hears what is missing', async (t) => {
+  const { gateway } = await startChat(t);
+  const reply = await gateway.send('POST', '/chat', { message: modelScript('好') }, { 'x-app-id': 'app-1' });
+  const { appId, answer } = reply.body.data;
+  assert.deepEqual([reply.status, appId, answer], [200, 'app-1', '好']);
+  const { dshSource, apiKeyConfigured, model } = (await gateway.get('/chat/health')).body.data;
+  assert.deepEqual([dshSource, apiKeyConfigured, model], ['env', true, 'default']);
+
+  const keyless = await startGateway(t);
+  const refused = await keyless.send('POST', '/chat', { message: '你好' });
+  assert.deepEqual(refused, {
+    status: 503,
+    body: { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' },
+  });
 });
