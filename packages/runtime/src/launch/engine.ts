@@ -12,8 +12,10 @@ export interface EngineEntry {
 
 /** The agent runtime in use: the one that `DAVUDOV_DSH_BIN` names, the install's own, or one installed on the machine. */
 export function resolveDsh(): EngineEntry {
-  const named = process.env.DAVUDOV_DSH_BIN;
-  if (named) return { bin: named, source: 'env', exists: fs.existsSync(named) };
+  if (process.env.DAVUDOV_DSH_BIN) {
+    const bin = path.resolve(process.env.DAVUDOV_DSH_BIN); // it is started in another folder than this process
+    return { bin, source: 'env', exists: fs.existsSync(bin) };
+  }
   const bundled = bundledDsh();
   if (fs.existsSync(bundled)) return { bin: bundled, source: 'bundled', exists: true };
   const places = machinePlaces().map(entryOf);

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { installPath } from '#common';
 import { DEFAULT_MODE, resolveMode } from '../modes/modes.ts';
 import type { TurnOptions } from '../turn/options.ts';
@@ -32,7 +33,7 @@ export interface Launch {
 export function buildLaunch(turn: TurnOptions): Launch {
   const dsh = resolveDsh();
   const apiKey = resolveApiKey();
-  const dshHome = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
+  const dshHome = path.resolve(process.env.DAVUDOV_DSH_HOME || installPath('dsh-home'));
   ensureFolder(dshHome);
   const patches = patchFiles();
   const { files, toolLimits } = writePatches({ ...turn, mode: resolveMode(turn.mode) ?? DEFAULT_MODE }, patches);

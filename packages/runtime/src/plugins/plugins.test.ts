@@ -11,20 +11,18 @@ import { assemblePatches } from './mount.ts';
 import { selectPlugins } from './select.ts';
 import { pluginDetail, pluginStatus, pluginSummary } from './views.ts';
 
-test('the shipped plugins load, and all of them take part', () => {
-  const { plugins, errors } = loadPlugins({ root: codeRoot });
+test('the shipped manifests are in order, and all plugins take part', (t) => {
+  const { root, write } = runtimeBench(t);
+  fs.cpSync(path.join(codeRoot, 'plugins'), path.join(root, 'plugins'), { recursive: true });
+  const shipped = ['app-tools', 'ask-user', 'device-read', 'device-write', 'reply-modes'];
+  for (const id of shipped) write(`plugins/${id}/mcp/server`, '');
+  const { plugins, errors } = loadPlugins({ root });
   assert.deepEqual(errors, []);
   assert.deepEqual(
     plugins.map(({ id, tools, modes }) => [id, tools.length + modes.length]),
-    [
-      ['app-tools', 3],
-      ['ask-user', 1],
-      ['device-read', 4],
-      ['device-write', 1],
-      ['reply-modes', 4],
-    ],
+    [3, 1, 4, 1, 4].map((provided, i) => [shipped[i], provided]),
   );
-  assert.equal(selectPlugins({ root: codeRoot, plugins }).active.length, 5);
+  assert.equal(selectPlugins({ root, plugins }).active.length, 5);
 });
 
 test('a plugin with a faulty manifest is reported, and the others load', (t) => {

@@ -74,6 +74,17 @@ test('a turn that cannot start says why', async (t) => {
   assert.match(await error('a\0b'), /^spawn_error: /);
 });
 
+test('a run has ended with its own process, whatever it left running', async (t) => {
+  const { engine } = runtimeBench(t);
+  engine(`
+    const { spawn } = await import('node:child_process');
+    const left = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 1e6)'], { stdio: ['ignore', 'inherit', 'ignore'] });
+    say({ type: 'text', text: String(left.pid) });
+    process.exit();`);
+  const { answer } = await askStream({ message: 'x' });
+  assert.equal(process.kill(Number(answer)), true);
+});
+
 /** Lets the waits before a retry pass at once. */
 function skipWaits(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout'] });

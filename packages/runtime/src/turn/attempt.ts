@@ -21,14 +21,17 @@ export interface Attempt {
   emit(event: TurnEvent): void;
 }
 
-export type AttemptResult =
-  | { ok: true; code: number | null; answer: string }
-  | { ok: false; error: string; answer: string; detail?: string; errorText?: string; report?: FailureReport };
+export type AttemptResult = { ok: true; code: number | null; answer: string } | AttemptFailure;
 
-/** What the user is told of a failure. */
-export interface FailureReport {
-  message: string;
+export interface AttemptFailure {
+  ok: false;
+  error: string;
+  answer: string;
   detail?: string;
+  /** The end of what the run wrote on standard error. */
+  errorText?: string;
+  /** What the user is told of it. */
+  report?: { message: string; detail?: string };
 }
 
 export async function runAttempt(attempt: Attempt): Promise<AttemptResult> {
@@ -88,37 +91,31 @@ function resultOf(ending: Ending, answer: string, stallSeconds: number): Attempt
 }
 
 const WATCHDOG_MS = 5000;
+const CLOSE_GRACE_MS = 1000;
 const ERROR_TEXT_MAX = 20_000;
 
 /** Runs the agent runtime until it ends by itself, falls silent for too long, or is stopped. */
 function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attempt): Promise<Ending> {
-  const { promise, resolve } = Promise.withResolvers<Ending>();
-  let child: ReturnType<typeof spawnRun>;
+  const { promise, resolve: end } = Promise.withResolvers<Ending>();
+  let child: ChildProcess;
   try {
     child = spawnRun(launch, cwd);
   } catch (error) {
     return Promise.resolve({ kind: 'not_started', message: describeError(error) });
   }
-  let errorText = '';
-  let lastSign = Date.now();
-  child.stdout.on('data', (chunk: Buffer) => {
-    lastSign = Date.now();
-    output.write(chunk);
-  });
-  child.stderr.setEncoding('utf8').on('data', (text: string) => {
-    lastSign = Date.now();
-    errorText = (errorText + text).slice(-ERROR_TEXT_MAX);
-  });
-  child.on('error', (error) => resolve({ kind: 'not_started', message: error.message }));
-  child.on('close', (code) => resolve({ kind: 'closed', code, errorText }));
+  child.on('error', (error) => end({ kind: 'not_started', message: error.message }));
+  const heard = listen(child, output);
+  const closed = (code: number | null) => end({ kind: 'closed', code, errorText: heard.errorText });
+  child.on('close', closed);
+  // a program that the agent started for the user may live on and hold the run's output open
+  child.on('exit', (code) => setTimeout(closed, CLOSE_GRACE_MS, code).unref());
 
   const watchdog = setInterval(() => {
     // a person or a tool may take its time; silence counts from when it is over
-    if (attempt.options.isWaiting?.()) lastSign = Date.now();
-    const quietSince = Math.max(lastSign, output.busyUntil(launch.toolLimits));
+    if (attempt.options.isWaiting?.()) heard.at = Date.now();
+    const quietSince = Math.max(heard.at, output.busyUntil(launch.toolLimits));
     if (Date.now() - quietSince < attempt.stallSeconds * 1000) return;
-    child.stdout.removeAllListeners('data').resume();
-    resolve({ kind: 'stalled' });
+    end({ kind: 'stalled' });
     killTree(child);
   }, WATCHDOG_MS);
   const stop = () => stopRun(child);
@@ -126,10 +123,11 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attem
   return promise.finally(() => {
     clearInterval(watchdog);
     attempt.stopped.removeEventListener('abort', stop);
+    child.stdout?.removeAllListeners('data').resume();
   });
 }
 
-function spawnRun({ nodeBin, args, env }: Launch, cwd: string) {
+function spawnRun({ nodeBin, args, env }: Launch, cwd: string): ChildProcess {
   return spawn(nodeBin, args, {
     cwd,
     env,
@@ -137,6 +135,20 @@ function spawnRun({ nodeBin, args, env }: Launch, cwd: string) {
     detached: process.platform !== 'win32', // a group of its own, so that it ends with all that it started
     windowsHide: true,
   });
+}
+
+/** Hands the run's output on, and keeps when it last gave a sign and the end of its error text. */
+function listen(child: ChildProcess, output: RunOutput): { at: number; errorText: string } {
+  const heard = { at: Date.now(), errorText: '' };
+  child.stdout?.on('data', (chunk: Buffer) => {
+    heard.at = Date.now();
+    output.write(chunk);
+  });
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    heard.at = Date.now();
+    heard.errorText = (heard.errorText + text).slice(-ERROR_TEXT_MAX);
+  });
+  return heard;
 }
 
 const STOP_GRACE_MS = 3000;

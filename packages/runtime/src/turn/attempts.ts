@@ -1,6 +1,6 @@
 import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { readRuntimeConfig } from '../launch/engine.ts';
-import { runAttempt } from './attempt.ts';
+import { type AttemptFailure, runAttempt } from './attempt.ts';
 import { isTransient } from './failures.ts';
 import type { TurnOptions } from './options.ts';
 import { nameSession, type RunningTurn } from './running.ts';
@@ -32,23 +32,32 @@ export async function runAttempts(
     const outcome = { answer: gathered, sessionId: session.id, attempts };
     if (result.ok) return { ok: true, code: result.code, ...outcome, elapsedMs: Date.now() - turnStartedAt };
 
-    // the agent runtime lost the session: the turn goes on in a new one
-    const renew = result.error === 'session_missing' && session.id !== '' && !renewed && !stopped.aborted;
+    const waitMs = stopped.aborted ? null : waitBeforeNext(result, attempts, retries, session.id !== '' && !renewed);
+    const renew = waitMs === 0;
     if (result.report && !renew) emit({ kind: 'error', ...result.report });
     const failure: TurnResult = { ok: false, error: result.error, detail: result.detail ?? '', ...outcome };
-    const mayPass = attempts < retries && isTransient(result.error, result.errorText);
-    if (stopped.aborted || !(renew || mayPass)) return failure;
+    if (waitMs === null) return failure;
 
-    const waitMs = renew ? 0 : attempts === 1 ? 3000 : 8000;
     emit({ kind: 'retry', attempt: attempts, reason: result.error, waitMs });
     if (renew) {
       renewed = true;
       session.id = '';
-    } else {
-      await pause(waitMs, stopped);
-      if (stopped.aborted) return failure;
     }
+    await pause(waitMs, stopped);
+    if (stopped.aborted) return failure;
   }
+}
+
+/** Null when the turn has failed for good. A turn whose session is lost goes on in a new one at once. */
+function waitBeforeNext(
+  { error, errorText }: AttemptFailure,
+  attempts: number,
+  retries: number,
+  canRenew: boolean,
+): number | null {
+  if (error === 'session_missing' && canRenew) return 0;
+  if (attempts >= retries || !isTransient(error, errorText)) return null;
+  return attempts === 1 ? 3000 : 8000;
 }
 
 /** Waits, though not longer than until the turn is stopped. */
