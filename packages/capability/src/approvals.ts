@@ -1,0 +1,205 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { cachedFile, installPath, isRecord, newId, readJson, replaceJson, withFileLock } from '#common';
+import type { ApprovalStats, ApprovalStatus, ApprovalTicket, CapabilityParams } from '#contracts/capability';
+
+/** What is held for approval. */
+export interface HeldOperation {
+  appId: string | null;
+  capabilityId: string;
+  deviceCode?: string | null;
+  params?: CapabilityParams;
+  actor?: string | null;
+  matchedGrantId?: string | null;
+}
+
+export interface Verdict {
+  by?: string;
+  comment?: string;
+}
+
+export type Decided =
+  | { ok: true; record: ApprovalTicket }
+  | { ok: false; reason: 'not_found' | `not_pending:${ApprovalStatus}`; record?: ApprovalTicket };
+
+/**
+ * The operations that wait for an approver. Processes may share a ledger: every change is made under a lock, so that
+ * of two approvals of one ticket only one succeeds, and only its caller executes the operation.
+ */
+export interface ApprovalLedger {
+  create(operation: HeldOperation): ApprovalTicket;
+  approve(id: string, verdict?: Verdict): Decided;
+  reject(id: string, verdict?: Verdict): Decided;
+  /** Closes a ticket that was approved and carried out. */
+  markExecuted(id: string, outcome?: { result?: unknown }): ApprovalTicket | null;
+  /** Newest first. */
+  list(filter?: { status?: string }): ApprovalTicket[];
+  get(id: string): ApprovalTicket | null;
+  stats(): ApprovalStats;
+  reset(): void;
+  /** Null when the ledger lives in memory. */
+  dir(): string | null;
+}
+
+let shared: ApprovalLedger | undefined;
+
+/** The ledger of this machine, in the first folder that can be written. */
+export function approvalLedger(): ApprovalLedger {
+  shared ??= createApprovalLedger(writableFolder());
+  return shared;
+}
+
+export function createApprovalLedger(folder: string | null): ApprovalLedger {
+  const store = folder ? fileStore(path.join(folder, 'approvals.json')) : memoryStore();
+
+  /** The tickets as they are now. Only when one has just expired does reading write. */
+  function current(): ApprovalTicket[] {
+    const tickets = store.read();
+    return tickets.some(isOverdue) ? store.change((stored) => [expire(stored), expire(stored)]) : tickets;
+  }
+
+  function decide(id: string, { by = 'admin', comment = '' }: Verdict, fields: Partial<ApprovalTicket>): Decided {
+    return store.change((stored): [ApprovalTicket[], Decided] => {
+      const tickets = expire(stored);
+      const at = tickets.findIndex((ticket) => ticket.id === id);
+      const ticket = tickets[at];
+      if (!ticket) return [tickets, { ok: false, reason: 'not_found' }];
+      const { status } = ticket;
+      if (status !== 'pending') return [tickets, { ok: false, reason: `not_pending:${status}`, record: ticket }];
+      const record = { ...ticket, ...fields, approvedBy: by, comment };
+      return [tickets.with(at, record), { ok: true, record }];
+    });
+  }
+
+  return {
+    create(operation) {
+      const ticket = ticketOf(operation);
+      return store.change((tickets) => [[...expire(tickets), ticket], ticket]);
+    },
+    approve: (id, verdict = {}) => decide(id, verdict, { status: 'approved', approvedAt: now() }),
+    reject: (id, verdict = {}) => decide(id, verdict, { status: 'rejected', rejectedAt: now() }),
+    markExecuted: (id, { result = null } = {}) =>
+      store.change((tickets) => {
+        const at = tickets.findIndex((ticket) => ticket.id === id);
+        if (at < 0) return [tickets, null];
+        const ticket: ApprovalTicket = { ...tickets[at]!, status: 'executed', executedAt: now(), result };
+        return [tickets.with(at, ticket), ticket];
+      }),
+    list({ status } = {}) {
+      const tickets = current().filter((ticket) => !status || ticket.status === status);
+      return tickets.reverse().sort((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt));
+    },
+    get: (id) => current().find((ticket) => ticket.id === id) ?? null,
+    stats() {
+      const tickets = current();
+      const byStatus: ApprovalStats['byStatus'] = {};
+      for (const { status } of tickets) byStatus[status] = (byStatus[status] ?? 0) + 1;
+      const storage = folder ? 'file' : 'memory';
+      return { total: tickets.length, byStatus, ttlMin: lifetimeMinutes(), storage, dir: folder };
+    },
+    reset: () => store.change(() => [[], undefined]),
+    dir: () => folder,
+  };
+}
+
+function ticketOf(operation: HeldOperation): ApprovalTicket {
+  const { appId, capabilityId, deviceCode = null, params = {}, actor = null, matchedGrantId = null } = operation;
+  const createdAt = new Date();
+  return {
+    id: newId('ap_', 4),
+    appId,
+    capabilityId,
+    deviceCode,
+    params,
+    actor,
+    matchedGrantId,
+    status: 'pending',
+    createdAt: createdAt.toISOString(),
+    expiresAt: new Date(createdAt.getTime() + lifetimeMinutes() * 60_000).toISOString(),
+    approvedBy: null,
+    comment: null,
+    executedAt: null,
+  };
+}
+
+/** How long a ticket waits for its approver. */
+function lifetimeMinutes(): number {
+  const minutes = Number(process.env.APPROVAL_TTL_MIN);
+  return minutes > 0 && Number.isFinite(minutes) ? minutes : 30;
+}
+
+function isOverdue({ status, expiresAt }: ApprovalTicket): boolean {
+  return status === 'pending' && Date.parse(expiresAt) < Date.now();
+}
+
+/** Gives the same list when nothing has expired. */
+function expire(tickets: ApprovalTicket[]): ApprovalTicket[] {
+  if (!tickets.some(isOverdue)) return tickets;
+  return tickets.map((ticket) => (isOverdue(ticket) ? { ...ticket, status: 'expired', expiredAt: now() } : ticket));
+}
+
+interface TicketStore {
+  read(): ApprovalTicket[];
+  /** Replaces the tickets by those that `edit` gives, and hands on its answer. The same list means no change. */
+  change<T>(edit: (tickets: ApprovalTicket[]) => [ApprovalTicket[], T]): T;
+}
+
+function fileStore(file: string): TicketStore {
+  const read = cachedFile((name) => {
+    const { approvals } = readJson<{ approvals?: unknown }>(name, {}, isRecord);
+    return Array.isArray(approvals) ? (approvals as ApprovalTicket[]) : [];
+  });
+  return {
+    read: () => read(file),
+    change: (edit) =>
+      withFileLock(file, () => {
+        const before = read(file);
+        const [after, answer] = edit(before);
+        if (after !== before) replaceJson(file, { approvals: after }, { check: isRecord });
+        return answer;
+      }),
+  };
+}
+
+function memoryStore(): TicketStore {
+  let tickets: ApprovalTicket[] = [];
+  return {
+    read: () => tickets,
+    change(edit) {
+      const [after, answer] = edit(tickets);
+      tickets = after;
+      return answer;
+    },
+  };
+}
+
+/** An installed client's own folder may be read-only, so the workspace and the home folder serve as well. */
+function writableFolder(): string | null {
+  const { APPROVAL_DIR: named, DAVUDOV_WORKSPACE: workspace } = process.env;
+  const folders = [
+    named && path.resolve(named),
+    workspace && path.resolve(workspace, 'approvals'),
+    installPath('var', 'approvals'),
+    path.join(os.homedir(), '.davudov', 'approvals'),
+  ];
+  const found = folders.find((folder) => folder && isWritable(folder));
+  if (!found) console.warn('[approvals] 没有可写目录，改用内存台账（重启后丢失）');
+  return found || null;
+}
+
+function isWritable(folder: string): boolean {
+  const probe = path.join(folder, '.write-test');
+  try {
+    fs.mkdirSync(folder, { recursive: true });
+    fs.writeFileSync(probe, '');
+    fs.rmSync(probe, { force: true }); // another process may probe at the same moment
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function now(): string {
+  return new Date().toISOString();
+}

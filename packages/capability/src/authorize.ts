@@ -1,0 +1,81 @@
+import { textOf } from '#common';
+import type { Decision } from '#contracts/authorization';
+import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
+import type { DataGrant } from '#contracts/dataauth';
+import { checkScope } from '#dataauth';
+import type { CallRecord } from './audit-trail.ts';
+import { AuthzError, type RefusalReason } from './errors.ts';
+import type { Guard } from './guard.ts';
+
+/** Who calls, as the serving process has established it; nothing here is taken from the call's parameters. */
+export interface CallContext {
+  appId?: string | null;
+  keyId?: string | null;
+  auth?: 'key' | 'legacy' | null;
+  /** What the app's key may touch. */
+  dataGrant?: DataGrant | null;
+  /** `readonly`, `standard` or `full`; anything else counts as `standard`. */
+  permission?: string;
+  /** Whether `permission` comes from this server's own configuration. */
+  permissionTrusted?: boolean;
+  /** The person behind the call. */
+  actor?: string | null;
+}
+
+export type Permit =
+  | { kind: 'allowed'; matchedGrantId: string | null; autoApproved: boolean }
+  | { kind: 'held'; matchedGrantId: string | null; message: string }
+  | { kind: 'refused'; error: AuthzError; record: CallRecord };
+
+/** Whether a call may run: may the key touch the data, do the grants allow the call, and must somebody approve it. */
+export function authorize(
+  guard: Guard,
+  entry: CapabilityEntry,
+  params: CapabilityParams,
+  context: CallContext,
+): Permit {
+  const { appId = null, dataGrant, actor = null } = context;
+  const capabilityId = entry.id;
+  if (dataGrant) {
+    const scope = checkScope(dataGrant, { capabilityId, deviceCode: deviceOf(params) });
+    if (!scope.ok) {
+      const message = '数据范围不足：请求的数据资产不在该应用授权范围内';
+      return refuse(scope.reason, message, scope.detail, { detail: scope.detail });
+    }
+  }
+  const { reason, message, matchedGrantId = null } = decide(guard, entry, params, context);
+  if (reason && reason !== 'approval_required') {
+    return refuse(reason, message || '授权拒绝', { appId, capabilityId, matchedGrantId }, { matchedGrantId });
+  }
+  const tier = textOf(context.permission).toLowerCase();
+  if (tier === 'readonly' && entry.access === 'write') {
+    const text = '当前为只读权限，写操作被拒绝';
+    return refuse('permission_readonly', text, { appId, capabilityId }, { actor, matchedGrantId });
+  }
+  const autoApproved = tier === 'full' && context.permissionTrusted === true;
+  if (reason && !autoApproved) {
+    return { kind: 'held', matchedGrantId, message: message || '该操作需要审批，未下发' };
+  }
+  return { kind: 'allowed', matchedGrantId, autoApproved };
+}
+
+/** The device that a call names. */
+export function deviceOf(params: CapabilityParams): string | null {
+  return textOf(params?.deviceCode) || textOf(params?.deviceId) || null;
+}
+
+type Judgement = Pick<Decision, 'reason' | 'matchedGrantId'> & { message?: string };
+
+/** An app that is known only by its key has the key's data scope as its whole permission; its writes need approval. */
+function decide(guard: Guard, entry: CapabilityEntry, params: CapabilityParams, context: CallContext): Judgement {
+  const { appId, dataGrant } = context;
+  if (appId && dataGrant && !guard.isRegistered(appId)) {
+    const reason = entry.access === 'write' ? 'approval_required' : undefined;
+    return { reason, matchedGrantId: `data:${dataGrant.grantId || 'grant'}` };
+  }
+  return guard.check({ appId, capabilityId: entry.id, access: entry.access, deviceId: deviceOf(params) });
+}
+
+function refuse(reason: RefusalReason, message: string, detail: Record<string, unknown>, record: CallRecord): Permit {
+  return { kind: 'refused', error: new AuthzError(reason, message, detail), record };
+}

@@ -1,0 +1,142 @@
+import { cutPoints, fetchJson, isRecord } from '#common';
+import type { EngineDevice, EngineProperty } from '#contracts/capability';
+import { engineBase, engineHeaders } from '#protocol';
+import { EngineError } from './errors.ts';
+
+export interface EngineClientOptions {
+  /** In place of the configured address. */
+  base?: string;
+  /** In place of the configured token. */
+  token?: string;
+  timeoutMs?: number;
+  catalogTtlMs?: number;
+}
+
+/** The IoT engine's operations. Whatever goes wrong is raised as an `EngineError`. */
+export interface EngineClient {
+  readonly base: string;
+  /** All devices. The list is kept for a few seconds; `force` asks again. */
+  catalog(options?: { force?: boolean }): Promise<EngineDevice[]>;
+  resolveDevice(deviceCode: unknown): Promise<EngineDevice>;
+  properties(deviceCode: unknown): Promise<{ device: EngineDevice; properties: EngineProperty[] }>;
+  attributes(deviceCode: unknown): Promise<{ device: EngineDevice; attributes: Fields[] }>;
+  services(deviceCode: unknown): Promise<{ device: EngineDevice; services: Fields[] }>;
+  operationStatus(deviceCode: unknown): Promise<{ device: EngineDevice; state: Fields | null; raw: Fields }>;
+  setProperty(deviceCode: unknown, code: string, value: unknown): Promise<{ device: EngineDevice; raw: Fields }>;
+}
+
+type Fields = Record<string, unknown>;
+
+let requests = 0;
+
+export function createEngineClient(options: EngineClientOptions = {}): EngineClient {
+  const { token, timeoutMs = 8000, catalogTtlMs = 5000 } = options;
+  const base = (options.base || engineBase()).replace(/\/$/, '');
+  if (!base) throw new Error('createEngineClient: base is required');
+  const headers = { ...engineHeaders(), ...(token && { 'X-DUV-Token': token }) };
+  let known: { at: number; devices: EngineDevice[] } | null = null;
+
+  async function post(pathname: string, fields: object = {}): Promise<Fields> {
+    const msgId = `cap-${Date.now()}-${++requests}`;
+    const reply = await fetchJson(base + pathname, { headers, body: { msgId, ...fields }, timeoutMs });
+    if (reply.error) throw new EngineError('unreachable', `engine unreachable: ${reply.error}`, { pathname });
+    const { status, json, text } = reply;
+    if (!isRecord(json)) {
+      throw new EngineError('bad_response', `engine returned non-JSON (${status})`, {
+        pathname,
+        text: cutPoints(text, 200),
+      });
+    }
+    if (!reply.ok) throw new EngineError('http_error', `engine http ${status}`, { pathname, json });
+    const { errorCode, errorMessage } = json;
+    if (typeof errorCode === 'number' && errorCode !== 0) {
+      const message = errorMessage ? String(errorMessage) : `engine errorCode ${errorCode}`;
+      throw new EngineError('biz_error', message, { pathname, errorCode });
+    }
+    return json;
+  }
+
+  async function catalog({ force = false } = {}): Promise<EngineDevice[]> {
+    if (known && !force && performance.now() - known.at < catalogTtlMs) return known.devices;
+    const devices = flattenCatalog(await post('/engine/catalog'));
+    known = { at: performance.now(), devices };
+    return devices;
+  }
+
+  async function resolveDevice(deviceCode: unknown): Promise<EngineDevice> {
+    if (!deviceCode) throw new EngineError('bad_request', 'deviceCode is required');
+    const device = (await catalog()).find((one) => one.deviceCode === deviceCode);
+    if (!device) throw new EngineError('not_found', `device not found: ${deviceCode}`, { deviceCode });
+    return device;
+  }
+
+  async function askDevice(pathname: string, deviceCode: unknown, fields?: object) {
+    const device = await resolveDevice(deviceCode);
+    return { device, raw: await post(pathname, { ...identityOf(device), ...fields }) };
+  }
+
+  return {
+    base,
+    catalog,
+    resolveDevice,
+    async properties(deviceCode) {
+      const { device, raw } = await askDevice('/engine/properties', deviceCode);
+      const properties = records(raw.deviceProperties).flatMap((group) => records(group.properties).map(propertyOf));
+      return { device, properties: properties.sort((a, b) => a.displayOrder - b.displayOrder) };
+    },
+    async attributes(deviceCode) {
+      const { device, raw } = await askDevice('/engine/attributes', deviceCode);
+      return { device, attributes: records(raw.deviceAttributes).flatMap((group) => records(group.attributes)) };
+    },
+    async services(deviceCode) {
+      const { device, raw } = await askDevice('/engine/service', deviceCode);
+      const services = records(raw.deviceService).flatMap((group) => records(group.service ?? group.services));
+      return { device, services };
+    },
+    async operationStatus(deviceCode) {
+      const { device, raw } = await askDevice('/engine/device/operation/query', deviceCode);
+      return { device, state: isRecord(raw.state) ? raw.state : null, raw };
+    },
+    setProperty: (deviceCode, code, value) =>
+      askDevice('/engine/properties/set', deviceCode, { properties: { [code]: value } }),
+  };
+}
+
+/** The engine knows a device only by its whole place. */
+function identityOf({ projectCode, locationCode, systemCode, subSystemCode, deviceCode }: EngineDevice) {
+  return { projectCode, locationCode, systemCode, subSystemCode, deviceCode };
+}
+
+const LEVELS = ['project', 'location', 'system', 'subSystem', 'device'];
+
+/** The catalogue comes as a tree; each device is given the codes and names of all that stands above it. */
+function flattenCatalog(node: Fields, depth = 0, names: Fields = {}): EngineDevice[] {
+  const level = LEVELS[depth];
+  if (!level)
+    return [{ ...names, online: Boolean(node.online), deviceModel: node.deviceModel ?? null } as EngineDevice];
+  return records(node[`${level}s`]).flatMap((child) =>
+    flattenCatalog(child, depth + 1, { ...names, [`${level}Code`]: child.code, [`${level}Name`]: child.name }),
+  );
+}
+
+function propertyOf(raw: Fields): EngineProperty {
+  const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+  return {
+    code: text(raw.code),
+    name: text(raw.name),
+    description: text(raw.description),
+    value: raw.value,
+    valueType: text(raw.valueType),
+    unit: text(raw.unit),
+    readWrite: text(raw.readWriteFlag),
+    enumItems: records(raw.enumItems) as EngineProperty['enumItems'],
+    quality: isRecord(raw.quality) ? text(raw.quality.code) : '',
+    occurredAtMs: (raw.occurredAtMs as number | undefined) ?? null,
+    displayOrder: Number(raw.displayOrder) || 0,
+  };
+}
+
+/** A list of the reply, empty when it is missing. */
+function records(value: unknown): Fields[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}

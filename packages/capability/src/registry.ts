@@ -1,0 +1,32 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { codeRoot, isRecord } from '#common';
+import type { CapabilityEntry } from '#contracts/capability';
+import { handlerOf } from './handlers.ts';
+
+export interface CapabilityRegistry {
+  readonly file: string;
+  /** Reads the catalogue, at every call, so that an edited file takes effect at once. */
+  load(): { source: Record<string, unknown>; capabilities: CapabilityEntry[] };
+}
+
+/** The catalogue that comes with the program. */
+export const SHIPPED_CATALOG = path.join(codeRoot, 'services/mock/src/real/capabilities-06-07.json');
+
+export function createRegistry(file: string): CapabilityRegistry {
+  return {
+    file,
+    load() {
+      const source: unknown = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+      if (!isRecord(source)) throw new Error(`no capability catalogue: ${file}`);
+      const entries = Array.isArray(source.capabilities) ? source.capabilities : [];
+      return { source, capabilities: entries.map(loadEntry) };
+    },
+  };
+}
+
+function loadEntry(entry: Partial<CapabilityEntry>): CapabilityEntry {
+  const tool = entry.tool ?? entry.id?.replaceAll('.', '_');
+  if (!tool) throw new Error('the capability catalogue has an entry without id');
+  return { ...entry, tool, implemented: handlerOf(entry.id ?? '') !== null } as CapabilityEntry;
+}
