@@ -1,0 +1,64 @@
+import { html } from 'lit';
+import { desktopBridge, layer, t } from '../kit/index.ts';
+import { api } from './api.ts';
+import { $ } from './dom.ts';
+import { go } from './navigate.ts';
+import type { View } from './views.ts';
+
+const ENTRIES: { view: View; label: string; keys: string }[] = [
+  { view: 'model', label: '模型与密钥', keys: 'Ctrl+7' },
+  { view: 'settings', label: '设置', keys: 'Ctrl+6' },
+  { view: 'selfcheck', label: '自检', keys: 'Ctrl+5' },
+  { view: 'display', label: '语言字号调整', keys: '' },
+];
+
+let name = '';
+
+export function bindAccount(): void {
+  $('account').addEventListener('click', openMenu);
+  $('marketAdmin').addEventListener('click', openMarketConsole);
+}
+
+/** Reads who is signed in. The client works without an account. */
+export async function loadAccount(): Promise<void> {
+  const reply = await api('/auth/status');
+  if (reply.ok) name = String(reply.data?.currentUser ?? '');
+  paintAccount();
+}
+
+export function paintAccount(): void {
+  $('accName').textContent = name || t('未登录');
+  $('accAvatar').textContent = [...name][0]?.toUpperCase() ?? '?';
+  $('account').ariaLabel = `账号：${name || '未登录'}，左键打开账号菜单`;
+}
+
+function openMenu(): void {
+  const menu = layer({
+    kind: 'menu',
+    label: t('账号'),
+    at: $('account'),
+    content: () =>
+      html`${ENTRIES.map(
+        ({ view, label, keys }) => html`<button
+        type="button"
+        role="menuitem"
+        @click=${() => {
+          menu.close();
+          go(view);
+        }}
+      >
+        ${t(label)}<kbd>${keys}</kbd>
+      </button>`,
+      )}`,
+  });
+}
+
+/** The market's back office signs in by itself: it gets an address and nothing else. */
+async function openMarketConsole(): Promise<void> {
+  const services = await api('/services');
+  const base = String(services.data?.center?.base ?? '').replace(/\/+$/, '');
+  const address = new URL(`${base}/market/console/`, location.href).href;
+  const bridge = desktopBridge();
+  if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');
+  else bridge.openExternal(address).catch((error) => console.warn('[shell] 打开应用市场后台失败', error));
+}

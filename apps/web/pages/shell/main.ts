@@ -1,0 +1,102 @@
+import '../kit/page.ts';
+import { html, render } from 'lit';
+import { icon } from '../kit/icons.ts';
+import { desktopBridge, onMessage, t } from '../kit/index.ts';
+import { bindAccount, loadAccount, paintAccount } from './account.ts';
+import { watchContentFrame } from './content-frame.ts';
+import { $ } from './dom.ts';
+import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
+import { askFolderName } from './sessions/dialogs.ts';
+import { bindDrop } from './sessions/drag.ts';
+import { renderSessions, setChatBusy, startSessions } from './sessions/list.ts';
+import { paintSessions } from './sessions/paint.ts';
+import { bindShortcuts, openShortcuts } from './shortcuts.ts';
+import { initSideSplitter } from './splitter.ts';
+import { loadModels, paintStatus, refreshStatus, startStatus } from './status.ts';
+import { initSysMenu } from './sys-menu.ts';
+import { isView, NAVIGATION, PAGE_ORDER, VIEWS, type View } from './views.ts';
+
+initSideSplitter();
+paintChrome();
+initSysMenu();
+bindAccount();
+bindShortcuts();
+bindDrop();
+watchContentFrame();
+listenToPages();
+$('newChat').addEventListener('click', startNewChat);
+$('newFolder').addEventListener('click', () => askFolderName());
+onNavigate(() => {
+  paintNavigation();
+  void renderSessions();
+  if (shown.view !== 'chat') return;
+  void refreshStatus();
+  void loadModels();
+});
+
+// The content frame first: everything else may take its time.
+go(startView(), true);
+startSessions();
+startStatus();
+void loadAccount();
+desktopBridge()?.notify?.onOpen?.((id) => {
+  if (id) openSession(id);
+});
+document.addEventListener('davudov:prefs', paintChrome);
+
+function startView(): View {
+  const address = new URLSearchParams(location.search);
+  const named = address.get('view') ?? address.get('section');
+  return isView(named) ? named : 'chat';
+}
+
+/** What the framed pages ask of the frame, whichever of them it is. */
+function listenToPages(): void {
+  onMessage('davudov:busy', ({ busy }) => setChatBusy(Boolean(busy)));
+  onMessage('davudov:session', ({ id, title }) => {
+    setSession(String(id ?? ''));
+    writeTitle(String(title ?? ''));
+    void renderSessions();
+  });
+  onMessage('davudov:goto', ({ view }) => view && go(String(view)));
+  onMessage('davudov:new-session', startNewChat);
+  onMessage('davudov:shortcuts', openShortcuts);
+  onMessage('davudov:sessions-cleared', () => void renderSessions());
+  onMessage('davudov:config-changed', () => {
+    shown.loaded = '';
+    void refreshStatus();
+    void loadModels();
+    void loadAccount();
+  });
+}
+
+/** Everything that the page writes itself, in the language of now. */
+function paintChrome(): void {
+  paintNavigation();
+  writeTitle();
+  paintSessions();
+  paintStatus();
+  paintAccount();
+}
+
+function paintNavigation(): void {
+  const current = shown.view === 'catalog' ? 'mydata' : shown.view;
+  const place = (view: View) => {
+    const n = PAGE_ORDER.indexOf(view) + 1;
+    return t(n ? `${VIEWS[view].title}（Ctrl+${n}）` : VIEWS[view].title);
+  };
+  const entry = ({ view, icon: name }: (typeof NAVIGATION)[number]['views'][number]) => html`<button
+    type="button"
+    class="place quiet"
+    data-view=${view}
+    title=${place(view)}
+    aria-current=${view === current ? 'page' : 'false'}
+    @click=${() => go(view)}
+  >
+    ${icon(name)}<span class="cut">${t(VIEWS[view].title)}</span>
+  </button>`;
+  render(
+    NAVIGATION.map(({ group, views }) => html`<p class="group">${t(group)}</p>${views.map(entry)}`),
+    $('navigation'),
+  );
+}

@@ -1,0 +1,50 @@
+import type { ChatFolder, SessionList, SessionListRow } from '#contracts/sessions';
+
+/** What the last answer said of the sessions, and what only this page knows about them. */
+export const list = {
+  rows: [] as SessionListRow[],
+  folders: [] as ChatFolder[],
+  /** The search that the rows answer. */
+  query: '',
+  state: 'loading' as 'loading' | 'ready' | 'unavailable',
+  /** Folders that the user closed; all others are open. */
+  closed: new Set<string>(),
+  running: new Set<string>(),
+  /** Sessions that finished while another one was open. */
+  done: new Set<string>(),
+};
+
+/** Takes over an answer. `open` is the session that the user is looking at: it needs no mark. */
+export function takeList(data: Partial<SessionList> | undefined, query: string, open: string): void {
+  const rows = (data?.sessions ?? []).map((row) => ({
+    ...row,
+    id: row.id || (row as { sessionId?: string }).sessionId || '',
+  }));
+  const running = new Set(rows.filter(isRunning).map((row) => row.id));
+  for (const { id } of rows) {
+    if (running.has(id)) list.done.delete(id);
+    else if (list.running.has(id) && id !== open) list.done.add(id);
+  }
+  // A search leaves sessions out that may still run.
+  if (query) for (const id of list.running) if (!rows.some((row) => row.id === id)) running.add(id);
+  Object.assign(list, {
+    rows,
+    folders: Array.isArray(data?.folders) ? data.folders : [],
+    query,
+    running,
+    state: 'ready',
+  });
+}
+
+export function isRunning(row: SessionListRow): boolean {
+  return Boolean(row.running?.jobId);
+}
+
+export function isWaiting(row: SessionListRow): boolean {
+  return isRunning(row) && Boolean(row.running?.waiting);
+}
+
+/** The rows of one folder; the empty id is the root. */
+export function rowsIn(folderId: string): SessionListRow[] {
+  return list.rows.filter((row) => (row.folderId || '') === folderId);
+}

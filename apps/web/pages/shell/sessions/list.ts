@@ -1,0 +1,81 @@
+import type { SessionList } from '#contracts/sessions';
+import { latest } from '../../kit/index.ts';
+import { api } from '../api.ts';
+import { $ } from '../dom.ts';
+import { shown, writeTitle } from '../navigate.ts';
+import { isRunning, list, takeList } from './list-state.ts';
+import { paintSessions } from './paint.ts';
+
+const SOME = 40;
+const ALL = 200;
+const POLL_MS = 5000;
+const BUSY_POLL_MS = 2000;
+const SEARCH_PAUSE_MS = 200;
+
+const newest = latest();
+let asking = 0;
+let busy = false;
+
+/** The chat page says that it sends or follows a turn: its session changes faster. */
+export function setChatBusy(now: boolean): void {
+  busy = now;
+  void renderSessions();
+}
+
+/** Fetches the list and paints it. */
+export async function renderSessions(): Promise<void> {
+  const signal = newest();
+  const query = $<HTMLInputElement>('sessSearch').value.trim();
+  const limit = list.folders.length ? ALL : SOME;
+  const search = query ? `&q=${encodeURIComponent(query)}` : '';
+  asking++;
+  const reply = await api<SessionList>(`/sessions?limit=${limit}${search}`, { signal });
+  asking--;
+  if (signal.aborted) return;
+  if (reply.ok) takeList(reply.data, query, shown.session);
+  else list.state = 'unavailable';
+  for (const { id, title } of reply.ok ? list.rows : []) if (title) shown.titles.set(id, title);
+  paintSessions();
+  writeTitleOnceKnown();
+  // Folders may hold older sessions than the first answer had room for.
+  if (limit === SOME && list.folders.length && list.rows.length >= SOME) await renderSessions();
+}
+
+let titled = '';
+
+/** A session that was opened before its title was known gets it now; a title brought by the chat page stays. */
+function writeTitleOnceKnown(): void {
+  if (shown.view !== 'chat' || titled === shown.session || !shown.titles.has(shown.session)) return;
+  titled = shown.session;
+  writeTitle();
+}
+
+export function startSessions(): void {
+  bindSearch();
+  void renderSessions();
+  setInterval(poll, POLL_MS);
+  setInterval(() => (busy || list.running.size) && poll(), BUSY_POLL_MS);
+  setInterval(() => list.rows.some(isRunning) && paintSessions(), 1000);
+}
+
+/** A slow answer is waited for: asking again would only throw it away. */
+function poll(): void {
+  if (!asking) void renderSessions();
+}
+
+function bindSearch(): void {
+  const box = $<HTMLInputElement>('sessSearch');
+  const clear = $('sessSearchClear');
+  let pause: number | undefined;
+  const search = (wait: number) => {
+    clear.hidden = !box.value;
+    clearTimeout(pause);
+    pause = window.setTimeout(renderSessions, wait);
+  };
+  box.addEventListener('input', () => search(SEARCH_PAUSE_MS));
+  clear.addEventListener('click', () => {
+    box.value = '';
+    box.focus();
+    search(0);
+  });
+}

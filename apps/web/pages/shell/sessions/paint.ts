@@ -1,0 +1,183 @@
+import { html, nothing, render, type TemplateResult } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import { cutUnits } from '#common/text';
+import type { ChatFolder, SessionListRow } from '#contracts/sessions';
+import { icon } from '../../kit/icons.ts';
+import { t } from '../../kit/index.ts';
+import { $ } from '../dom.ts';
+import { openSession, shown } from '../navigate.ts';
+import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
+import { dragged, dragHandlers } from './drag.ts';
+import { renderSessions } from './list.ts';
+import { isRunning, isWaiting, list, rowsIn } from './list-state.ts';
+import { openFolderMenu, openSessionMenu } from './menus.ts';
+import { relTime, shortElapsed } from './times.ts';
+
+const ROW_TITLE = 22;
+export const TITLE_MAX = 60;
+
+/** Paints the list as it was last fetched. Only what changed is touched: focus, scroll and a drag go on. */
+export function paintSessions(): void {
+  $('sessCount').textContent = countLine();
+  const target = $('sessionList');
+  target.classList.toggle('over', dragged.over === '');
+  render(list.state === 'unavailable' ? unavailable() : sessions(), target);
+}
+
+function countLine(): string {
+  if (list.state !== 'ready') return list.state === 'loading' ? '' : '—';
+  const waiting = list.rows.filter(isWaiting).length;
+  const running = list.running.size - waiting;
+  return [
+    `${list.rows.length}`,
+    running > 0 ? `${running} ${t('运行中')}` : '',
+    waiting > 0 ? `${waiting} ${t('待回答')}` : '',
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function unavailable(): TemplateResult {
+  return html`<p class="note">
+    ${t('会话列表不可用')}
+    <button type="button" class="icon small quiet" title=${t('重试')} aria-label=${t('重试')} @click=${renderSessions}>
+      ${icon('retry')}
+    </button>
+  </p>`;
+}
+
+function sessions(): TemplateResult | typeof nothing {
+  if (list.state === 'loading') return nothing;
+  if (list.query) return list.rows.length ? rows(list.rows) : note('没有匹配的会话');
+  if (!list.rows.length && !list.folders.length) return note('还没有会话，点右上角 ＋ 新建');
+  const root = rowsIn('');
+  return html`
+    ${repeat(list.folders, ({ id }) => id, folder)}
+    ${list.folders.length && root.length ? html`<p class="group">${t('其他会话')}</p>` : nothing} ${rows(root)}
+  `;
+}
+
+function note(text: string): TemplateResult {
+  return html`<p class="note">${t(text)}</p>`;
+}
+
+function folder(folder: ChatFolder): TemplateResult {
+  const { id, name } = folder;
+  const inside = rowsIn(id);
+  const open = !list.closed.has(id);
+  const toggle = () => {
+    if (open) list.closed.add(id);
+    else list.closed.delete(id);
+    paintSessions();
+  };
+  const keys = (event: KeyboardEvent) => {
+    if (event.key === 'F2') askFolderName(folder);
+    else if (event.key === 'Delete') askDissolve(folder);
+    else return;
+    event.preventDefault();
+  };
+  const menu = (event: MouseEvent) => openFolderMenu(event, folder);
+  return html`<section class=${dragged.over === id ? 'folder over' : 'folder'} data-folder=${id}>
+    <button
+      type="button"
+      class="folder-head"
+      aria-expanded=${open}
+      title=${`${name}（${inside.length} ${t('个会话；右键可重命名 / 解散')}）`}
+      @click=${toggle}
+      @keydown=${keys}
+      @contextmenu=${menu}
+    >
+      ${icon('chevron')} ${icon('folder')} <span class="grow cut">${name}</span> <span class="when">${inside.length}</span>
+    </button>
+    ${open && !inside.length ? note('这个文件夹还没有会话：把会话拖进来，或右键会话选「移动到文件夹」。') : nothing}
+    ${open ? rows(inside) : nothing}
+  </section>`;
+}
+
+function rows(of: SessionListRow[]): TemplateResult {
+  return html`<div role="list">${repeat(of, ({ id }) => id, row)}</div>`;
+}
+
+function row(session: SessionListRow): TemplateResult {
+  const { id, title } = session;
+  const active = id === shown.session;
+  const open = () => openSession(id);
+  const keys = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget) return; // a key on one of the row's own buttons
+    if (event.key === 'Enter' || event.key === ' ') open();
+    else if (event.key === 'F2') askTitle(id);
+    else if (event.key === 'Delete') askDelete(id);
+    else return;
+    event.preventDefault();
+  };
+  const button = (event: Event, act: (id: string) => void) => {
+    event.stopPropagation();
+    act(id);
+  };
+  const classes = ['session', active && 'active', isRunning(session) && 'running', dragged.session === id && 'dragged'];
+  return html`<div
+    class=${classes.filter(Boolean).join(' ')}
+    role="listitem"
+    tabindex="0"
+    draggable="true"
+    data-session=${id}
+    aria-label=${accessibleName(session)}
+    aria-current=${active ? 'true' : nothing}
+    @click=${open}
+    @keydown=${keys}
+    @contextmenu=${(event: MouseEvent) => openSessionMenu(event, id)}
+    @dragstart=${(event: DragEvent) => dragHandlers.start(event, id)}
+    @dragend=${dragHandlers.end}
+  >
+    <span class=${title.length > ROW_TITLE ? 'title cut more' : 'title cut'} title=${cutUnits(title, TITLE_MAX)}
+      >${cutUnits(title, ROW_TITLE) || t('（空会话）')}</span
+    >
+    ${state(session, active)}
+    <span class="row-tools">
+      <button
+        type="button"
+        class="icon small quiet"
+        title=${t('重命名（F2）')}
+        aria-label=${t('重命名会话')}
+        @click=${(event: Event) => button(event, askTitle)}
+      >
+        ${icon('pen')}
+      </button>
+      <button
+        type="button"
+        class="icon small quiet"
+        title=${t('删除会话（Delete）')}
+        aria-label=${t('删除会话')}
+        @click=${(event: Event) => button(event, askDelete)}
+      >
+        ${icon('bin')}
+      </button>
+    </span>
+  </div>`;
+}
+
+function accessibleName(session: SessionListRow): string {
+  const state = isWaiting(session) ? '（待回答）' : isRunning(session) ? '（正在执行）' : '';
+  return `会话：${session.title || '（空会话）'}${state}`;
+}
+
+/** What stands at the right of a row: what the session waits for or does, that it has news, or its age. */
+function state(session: SessionListRow, active: boolean): TemplateResult {
+  const { running } = session;
+  if (running && isWaiting(session)) {
+    const hint = running.question
+      ? `${t('等你回答')}：${running.question.question}`
+      : t('这一轮在等你回答，切回去就能答');
+    return html`<span class="when live" title=${hint}><i class="dot warn"></i>${t('待回答')}</span>`;
+  }
+  if (running && isRunning(session)) {
+    const hint = `${t('正在执行')}：${running.phase || t('分析中')}（${running.steps || 0} ${t('步')}）`;
+    return html`<span class="when live" title=${hint}
+      ><i class="dot on"></i><span class="time">${shortElapsed(running.startedAt || Date.now())}</span></span
+    >`;
+  }
+  if (!active && list.done.has(session.id)) {
+    return html`<span class="when news" title=${t('你离开后有新结果，点开查看')}>${t('已完成')}</span>`;
+  }
+  return html`<span class="when time">${relTime(session.createdAt || session.updatedAt)}</span>`;
+}

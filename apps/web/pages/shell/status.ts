@@ -1,0 +1,70 @@
+import { t } from '../kit/index.ts';
+import { api } from './api.ts';
+import { $ } from './dom.ts';
+
+const REFRESH_MS = 30_000;
+
+type Light = 'on' | 'warn' | 'bad';
+
+const status = {
+  light: '' as Light | '',
+  text: '正在连接本地能力服务',
+  hint: '',
+  runtime: '运行时 —',
+  model: '',
+  version: '',
+};
+
+export function startStatus(): void {
+  void refreshStatus();
+  void loadModels();
+  void loadVersion();
+  setInterval(refreshStatus, REFRESH_MS);
+}
+
+/** Reads whether the local side can work, and says so in the title bar and at the foot of the side column. */
+export async function refreshStatus(): Promise<void> {
+  const reply = await api('/chat/health');
+  if (!reply.ok) {
+    Object.assign(status, { light: 'bad', text: '本地服务未响应', hint: '', runtime: '本地服务未响应' });
+    return paintStatus();
+  }
+  const { apiKeyConfigured, dshSource, dshBundled, model, tools } = reply.data ?? {};
+  const ready = Boolean(apiKeyConfigured && dshSource);
+  const runtime = dshBundled ? '随包运行时' : '本机运行时';
+  status.model = model || status.model;
+  status.light = ready ? 'on' : 'bad';
+  status.text = ready ? `就绪 · ${runtime}` : '未就绪（请到「模型与密钥」填 Key）';
+  status.hint = ready ? `工具 ${tools?.length ?? 0}` : '模型密钥未配置';
+  status.runtime = ready ? runtime : '运行时未就绪';
+  paintStatus();
+}
+
+/** The model that turns run with now. */
+export async function loadModels(): Promise<void> {
+  const reply = await api('/models');
+  const current = reply.data?.current || (await api('/chat/health')).data?.model;
+  status.model = current || status.model;
+  paintStatus();
+}
+
+async function loadVersion(): Promise<void> {
+  const reply = await api('/about');
+  status.version = reply.data?.version || '';
+  paintStatus();
+}
+
+export function paintStatus(): void {
+  for (const id of ['statDot', 'dshDot']) $(id).className = `dot ${status.light}`;
+  $('statText').textContent = translated(status.text);
+  $('statText').title = translated(status.hint);
+  $('dshLine').textContent = translated(status.runtime);
+  $('toolbarModel').textContent = `${t('模型')} ${status.model || '—'}`;
+  $('appVerFoot').textContent = `${t('版本')} ${status.version || '—'}`;
+  $('appVer').textContent = `v${status.version || '—'}`;
+}
+
+/** A line of fixed words with a number or a dot between them. */
+function translated(line: string): string {
+  return t(line) !== line ? t(line) : line.split(' ').map(t).join(' ');
+}

@@ -1,0 +1,53 @@
+import type { IconName } from '../kit/icons.ts';
+import { store } from '../kit/index.ts';
+
+/** Everything that the content frame shows, by name: the title in the toolbar and the page. */
+export const VIEWS = {
+  chat: { title: '新工作', page: 'chat.html' },
+  apps: { title: '我的应用', page: 'apps.html' },
+  mydata: { title: '我的数据', page: 'mydata.html' },
+  env: { title: '我的算力', page: 'env.html' },
+  market: { title: '应用市场', page: '' },
+  catalog: { title: '数据目录', page: 'catalog.html' },
+  selfcheck: { title: '自检', page: 'selfcheck.html' },
+  settings: { title: '设置', page: 'settings.html' },
+  model: { title: '模型与密钥', page: 'model.html' },
+  display: { title: '语言字号调整', page: 'display.html' },
+  about: { title: '关于', page: 'about.html' },
+  audit: { title: '审计', page: 'audit.html' },
+  cap: { title: '能力调测', page: 'cap.html' },
+} as const;
+
+export type View = keyof typeof VIEWS;
+
+/** The views in the order of Ctrl+1 … Ctrl+7. */
+export const PAGE_ORDER: View[] = ['chat', 'mydata', 'env', 'market', 'selfcheck', 'settings', 'model'];
+
+/** The side column's navigation. */
+export const NAVIGATION: { group: string; views: { view: View; icon: IconName }[] }[] = [
+  { group: '工作', views: [{ view: 'chat', icon: 'chat' }] },
+  {
+    group: '资源',
+    views: [
+      { view: 'apps', icon: 'apps' },
+      { view: 'mydata', icon: 'data' },
+      { view: 'env', icon: 'compute' },
+      { view: 'market', icon: 'market' },
+    ],
+  },
+];
+
+export function isView(name: string | null): name is View {
+  return name !== null && Object.hasOwn(VIEWS, name);
+}
+
+/** The address of a view's page inside the frame. */
+export function pageOf(view: View): string {
+  return `${view === 'market' ? marketUrl() : VIEWS[view].page}?embed=1`;
+}
+
+/** The storefront: the configured market's, through the page server, unless another one was set by hand. */
+function marketUrl(): string {
+  const named = store.get('davudov.market')?.replace(/\/+$/, '');
+  return named ? `${named}/` : '/market/';
+}
