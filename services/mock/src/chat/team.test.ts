@@ -40,7 +40,14 @@ test('the team of a past turn is rebuilt from its steps and from what its sub-ag
   const team = buildTeam({ sessionId: ROOT, turnId: '7', at, trace, turnStatus: 'cancelled' });
   assert.deepEqual(
     team.agents.map(({ agentId, parentId, name, prompt, status, files, t: start, note = '' }) => [
-      ...[agentId, parentId, name, prompt, status, files.join(), start, note.slice(0, 3)],
+      agentId,
+      parentId,
+      name,
+      prompt,
+      status,
+      files.join(),
+      start,
+      note.slice(0, 3),
     ]),
     [
       ['child-1', ROOT, '查表', '做 c1', 'cancelled', 'a.md', at + 10, ''],

@@ -94,8 +94,20 @@ function memberOf(dispatch: AgentDispatch, sessionId: string, found: TeamMember 
   const { agentId, callId, name, role, prompt, t } = dispatch;
   if (found) return { ...found, callId, prompt, name: found.name || name };
   return {
-    ...{ agentId, callId, parentId: sessionId, name, role, prompt, t },
-    ...{ status: 'done', elapsedMs: 0, resultSummary: '', files: [], error: '', depth: 1, approvals: [] },
+    agentId,
+    parentId: sessionId,
+    callId,
+    name,
+    role,
+    prompt,
+    status: 'done',
+    t,
+    elapsedMs: 0,
+    resultSummary: '',
+    files: [],
+    error: '',
+    depth: 1,
+    approvals: [],
     note: agentId ? NO_CHILD_FILE : NO_CHILD_ID,
   };
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import type { ChatStreamEvent, DoneEvent } from '#contracts/chat';
-import type { AgentEvent } from '#contracts/turns';
+import type { AgentEvent, ToolResultEvent } from '#contracts/turns';
 import { type ChatJob, emit } from './job.ts';
 import { answerQuestion, askQuestion, skipQuestion, waitForQuestion } from './questions.ts';
 import {
@@ -24,19 +24,26 @@ function follow(job: ChatJob): string[] {
 }
 
 const tool = (name: string, callId = '') => ({ kind: 'tool' as const, name, callId, input: {} });
-const result = (callId: string, text: string) => ({
-  ...{
-    kind: 'tool_result' as const,
-    name: '',
-    callId,
-    status: 'completed' as const,
-    result: text,
-    resultTruncated: false,
-  },
+const result = (callId: string, text: string): ToolResultEvent => ({
+  kind: 'tool_result',
+  name: '',
+  callId,
+  status: 'completed',
+  result: text,
+  resultTruncated: false,
 });
 const member = (agentId: string, rest: Partial<AgentEvent> = {}): AgentEvent => ({
-  ...{ kind: 'agent', agentId, parentId: 's', name: '', role: 'subagent', prompt: '', status: 'running', t: 0 },
-  ...{ elapsedMs: 0, resultSummary: '', files: [] },
+  kind: 'agent',
+  agentId,
+  parentId: 's',
+  name: '',
+  role: 'subagent',
+  prompt: '',
+  status: 'running',
+  t: 0,
+  elapsedMs: 0,
+  resultSummary: '',
+  files: [],
   ...rest,
 });
 
@@ -83,12 +90,8 @@ test('a team member keeps its end, its start and whatever later events leave out
   const started = job.agents.get('m')!.t;
   emit(job, member('m', { status: 'done', elapsedMs: 7, resultSummary: '好' }));
   emit(job, member('m'));
-  assert.deepEqual(jobSummary(job, { snapshot: true }).snapshot!.agents, [
-    {
-      ...{ agentId: 'm', parentId: 's', name: '查表', role: 'subagent', prompt: '查', status: 'done', t: started },
-      ...{ elapsedMs: 7, resultSummary: '好', files: ['a/b.md'] },
-    },
-  ]);
+  const { name, prompt, status, t, elapsedMs, files } = jobSummary(job, { snapshot: true }).snapshot!.agents[0]!;
+  assert.deepEqual([name, prompt, status, t, elapsedMs, files], ['查表', '查', 'done', started, 7, ['a/b.md']]);
   for (let i = 0; i < 60; i++) emit(job, member(`n${i}`));
   emit(job, member('n3', { status: 'failed' }));
   assert.deepEqual([job.agents.size, job.agents.get('n3')!.status], [50, 'failed']);

@@ -85,7 +85,7 @@ function mergeAgent(agents: Map<string, JobAgent>, event: AgentEvent): void {
 /** A member's first start, its final status, and whatever the newer event leaves empty. */
 function whatStays(known: JobAgent, next: JobAgent): Partial<JobAgent> {
   return {
-    t: known.t || next.t,
+    t: known.t,
     status: next.status === 'running' ? known.status : next.status,
     name: next.name || known.name,
     prompt: next.prompt || known.prompt,

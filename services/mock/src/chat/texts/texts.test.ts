@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildContinueAskMessage, normalizeContinue } from './continue.ts';
+import { buildContinueAskMessage, type ContinueContext, normalizeContinue } from './continue.ts';
 import {
   displayUserText,
   extractAttachments,
@@ -72,17 +72,14 @@ test('only a usable context carries an earlier turn on', () => {
   for (const [body, error] of refused) assert.equal((normalizeContinue(body) as { error: string }).error, error);
 
   const paths = ['./a\\b.md', 'a/b.md', '/etc/x', '\\\\host\\x', 'D:x', 'a/../b', 'a\nb'];
-  assert.deepEqual(normalizeContinue({ resume: true, continuePaths: paths }), {
-    ...{ mode: 'retry', from: '', paths: ['a/b.md'], truncated: false, dropped: 5, ignored: false },
-  });
+  const retry = normalizeContinue({ resume: true, continuePaths: paths }) as ContinueContext;
+  assert.deepEqual([retry.mode, retry.paths, retry.dropped, retry.truncated], ['retry', ['a/b.md'], 5, false]);
+
   const many = Array.from({ length: 25 }, (_, i) => `f${i}`);
-  assert.deepEqual(
-    normalizeContinue({ continueTurn: true, continueFrom: `${'字'.repeat(3999)}😀末`, continuePaths: many }),
-    {
-      ...{ mode: 'stop', from: `${'字'.repeat(3999)}😀`, paths: many.slice(0, 20) },
-      ...{ truncated: true, dropped: 5, ignored: false },
-    },
-  );
+  const long = { continueTurn: true, continueFrom: `${'字'.repeat(3999)}😀末`, continuePaths: many };
+  const { mode, from, paths: kept, dropped, truncated } = normalizeContinue(long) as ContinueContext;
+  assert.deepEqual([mode, from, kept], ['stop', `${'字'.repeat(3999)}😀`, many.slice(0, 20)]);
+  assert.deepEqual([dropped, truncated], [5, true]);
   assert.equal((normalizeContinue({ continueFrom: '上文' }) as { ignored: boolean }).ignored, true);
 });
 

@@ -19,10 +19,18 @@ export async function askAgent(
   send: (event: ChatEvent) => void,
 ): Promise<TurnResult> {
   const { appId, sessionId, permission, fileAccess, mode, plan, skills, plugins } = turn;
-  const dataKey = await dataKeyFor(appId);
   const options: TurnOptions = {
-    ...{ appId, sessionId, permission, fileAccess, mode, plan, skills, plugins, dataKey, jobId: job.id },
     message: await buildPrompt(turn),
+    appId,
+    sessionId,
+    permission,
+    dataKey: await dataKeyFor(appId),
+    fileAccess,
+    mode,
+    plan,
+    skills,
+    plugins,
+    jobId: job.id,
     onEvent: (event) => relay(turn, event, outcomes, send),
     isWaiting: () => job.pending !== null,
   };

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import type { IncomingMessage } from 'node:http';
-import { appendLine, installPath } from '#common';
+import { type AuditLog, createAuditLog } from '#audit';
+import { appendLine, describeError, installPath } from '#common';
 import { recordSession } from '../../sessions/title-index.ts';
 import type { Turn } from './request.ts';
 
@@ -18,8 +19,39 @@ export function knownSkills(): string[] {
     .map((name) => name.slice(0, -3));
 }
 
-/** Leaves a trace of a turn that no user typed: a goal's round or a scheduled task. */
-export async function auditSource(_turn: Turn, _startedAt: number): Promise<void> {}
+let auditLog: AuditLog | undefined;
+
+/** The gateway's one audit log: two of them over the same file would break its chain. */
+function getAuditLog(): AuditLog {
+  const file = process.env.AUDIT_FILE || installPath('var', 'audit', 'audit.jsonl');
+  auditLog ??= createAuditLog({ file, onWarn: (message) => console.warn(`[audit] ${message}`) });
+  return auditLog;
+}
+
+/** Records a turn that no user typed: a goal's round or a scheduled task. */
+export function auditSource({ marks: { goal, schedule }, appId, sessionId }: Turn, startedAt: number): void {
+  if (!goal && !schedule) return;
+  try {
+    getAuditLog().append({
+      appId,
+      capabilityId: schedule ? 'chat.schedule' : 'chat.goal',
+      actor: 'local-user',
+      outcome: 'success',
+      params: {
+        keys: ['scheduleId', 'goalId', 'sessionId', 'at', 'missed'],
+        codes: [],
+        scheduleId: schedule?.id ?? '',
+        goalId: goal?.goalId ?? '',
+        goalRound: goal?.round ?? 0,
+        sessionId,
+        at: new Date(startedAt).toISOString(),
+        missed: schedule?.missed ?? false,
+      },
+    });
+  } catch (error) {
+    console.warn(`[davudov] 调度/目标审计写入失败（不影响对话）：${describeError(error)}`);
+  }
+}
 
 /** Lists the session by its title from the moment it has an id, long before the turn is stored. */
 export function noteSession(turn: Turn, sessionId: string, turns: 0 | 1): void {

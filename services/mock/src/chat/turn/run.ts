@@ -20,7 +20,7 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
   const startedAt = Date.now();
   const { appId, sessionId, mode, sessionPlugins: plugins, disabledPlugins } = turn;
   send({ kind: 'start', appId, sessionId, jobId: job.id, mode, plugins, disabledPlugins });
-  await auditSource(turn, startedAt);
+  auditSource(turn, startedAt);
   const record = await storeStart(turn, job.id, startedAt);
   const outcomes = watchOutcomes(record.answerId, readWorkspaceDir());
 

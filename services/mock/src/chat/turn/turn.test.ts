@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { readLines } from '#common';
 import { modelScript } from '#doubles/model';
 import { startGateway } from '../../../../../tests/gateway.ts';
 import { tempDir, until } from '../../../../../tests/support.ts';
@@ -102,6 +103,8 @@ test('a plan, a goal and a quote are told to the model and kept apart from the w
   assert.equal(plan, true);
   const texts = (await storedMessages(gateway, sessionId)).map(({ text }) => text);
   assert.deepEqual(texts, ['<!--davudov-goal:g1:2-->继续目标：省电', '<!--davudov-plan-->一、看']);
+  const [audited] = readLines(path.join(gateway.install, 'var/audit/audit.jsonl'));
+  assert.equal(audited!.capabilityId, 'chat.goal');
   const told = JSON.stringify(model.requests[0]!.body.messages);
   assert.ok(told.includes('用户在引用这条消息：\\n> 第一行\\n> 第二行\\n（引用的是助手此前的回答）\\n\\n做计划'), told);
 });
