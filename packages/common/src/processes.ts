@@ -65,15 +65,15 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       finish(null);
     });
     child.on('close', finish);
-    child.stdin.on('error', () => {}); // a child that does not read its input may close it early
-    child.stdin.end(options.input ?? '');
+    child.stdin?.on('error', () => {}); // a child that does not read its input may close it early
+    child.stdin?.end(options.input ?? '');
   });
 }
 
 function collect(stream: NodeJS.ReadableStream, max: number, onFull: () => void): () => string {
   const chunks: Buffer[] = [];
   let size = 0;
-  stream.on('data', (chunk: Buffer) => {
+  stream?.on('data', (chunk: Buffer) => {
     if (size < max) chunks.push(chunk.subarray(0, max - size));
     size += chunk.length;
     if (size > max) onFull();

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { buildRouteTable, describeError, installPath, type RouteTable } from '#common';
-import { servicesConfig } from '#runtime';
+import { servicesConfig, sweepPatchFiles } from '#runtime';
 import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createDispatcher } from './dispatch.ts';
@@ -19,6 +19,7 @@ async function startGateway(): Promise<void> {
   const server = createServer(createDispatcher({ table, role, servicesHealth: servicesHealthCached }));
   // A turn's stream may stay silent and open for as long as the agent works.
   server.requestTimeout = 0;
+  sweepPatchFiles(); // a crash may have left some, with data keys in them
   await initChatStore();
   server.on('error', (error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
