@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -6,7 +8,7 @@ import { runChild } from '#common';
 import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
 import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#doubles/model';
 import { readSessionBuffer } from '#runtime';
-import { tempDir } from '../../tests/support.ts';
+import { tempDir, until } from '../../tests/support.ts';
 
 const ENTRY = path.join(import.meta.dirname, 'main.mjs');
 
@@ -102,17 +104,21 @@ test('an answer arrives in pieces, and the next turn knows of it', async (t) => 
 
 test('the model uses tools over several rounds; text in between stays apart', async (t) => {
   const { run, workspace } = await bench(t);
-  const done = await run([
+  const present = "- insert:\n    - id: tool-present\n      name: '@vererivi-ru/der-tool-present'";
+  const script: ModelStep[][] = [
     ['先写。', { tool: 'write', input: { file_path: 'out/a.txt', content: '水泵一\n水泵二\n' } }],
     [
       { tool: 'edit', input: { file_path: 'out/a.txt', old_string: '水泵二', new_string: '风机' } },
       { tool: 'grep', input: { pattern: '风', path: 'out' } },
       { tool: 'ls', input: {} },
       { tool: 'read', input: { file_path: 'out/a.txt', offset: 2 } },
+      { tool: 'present', input: { files: [{ path: 'out/a.txt', description: '清单' }] } },
+      { tool: 'present', input: { files: ['out/b.txt'] } },
       { tool: 'dance', input: {} },
     ],
-    '写好了。',
-  ]);
+    ['写好了。'],
+  ];
+  const done = await run(script, { patch: present });
   assert.equal(done.answer, '先写。\n\n写好了。');
   assert.deepEqual(done.results, [
     'completed: 已写入 out/a.txt',
@@ -120,6 +126,8 @@ test('the model uses tools over several rounds; text in between stays apart', as
     'completed: out/a.txt:2:风机',
     'completed: out/',
     'completed: 风机\n',
+    'completed: 已交付 1 个文件',
+    'error: 没有这些文件：out/b.txt',
     'error: 没有名为 dance 的工具',
   ]);
   assert.equal(fs.readFileSync(path.join(workspace, 'out/a.txt'), 'utf8'), '水泵一\n风机\n');
@@ -150,6 +158,27 @@ test('file tools stay in the workspace unless the turn has full access', async (
   fs.rmSync(path.join(workspace, '../new.txt'));
 });
 
+test('a command ends with the run that started it', async (t) => {
+  const { model, workspace, home } = await bench(t);
+  const command = modelScript([{ tool: 'bash', input: { command: 'echo $$ > pid; sleep 60' } }]);
+  const access = { DSH_PERMISSION_MODE: 'danger-full-access' };
+  const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, ...access };
+  const child = spawn(process.execPath, [ENTRY, command], { cwd: workspace, env: { ...process.env, ...settings } });
+  const file = path.join(workspace, 'pid');
+  const pid = await until('the command', () => fs.existsSync(file) && Number(fs.readFileSync(file, 'utf8')));
+  child.kill('SIGTERM');
+  assert.deepEqual(await once(child, 'exit'), [null, 'SIGTERM']);
+  await until('the end of the command', () => !isRunning(Number(pid)));
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
 test('tool servers offer their tools; a broken one costs its own alone', async (t) => {
   const { run, model } = await bench(t);
   const server = (id: string, file: string) => `
@@ -169,9 +198,9 @@ test('tool servers offer their tools; a broken one costs its own alone', async (
   assert.deepEqual(done.results.slice(0, 2), ['completed: pump k:1', 'error: fail k:1']);
   assert.match(done.results[2]!, /^error: .*timed out/);
   assert.equal(done.answer, '完成');
-  const offered = model.requests[0]!.body.tools!.map(({ name }) => name);
-  assert.ok(offered.includes('mcp__davudov-eyes__look'));
-  assert.match(done.lines.map((line) => (line.type === 'warning' ? line.message : '')).join(''), /^mcp-gone: /);
+  const { tools, system } = model.requests[0]!.body;
+  assert.ok(tools!.some(({ name }) => name === 'mcp__davudov-eyes__look'));
+  assert.match(String(system), /不可用的工具服务：mcp-gone: /);
 });
 
 test('sub-agents work side by side, keep sessions of their own and report back', async (t) => {
@@ -233,6 +262,15 @@ test('limits come from the patches', async (t) => {
   const { system, model: name } = model.requests.at(-1)!.body;
   assert.match(String(system), /^站务助手\n/);
   assert.equal(name, 'm:1');
+});
+
+test('the composed profile can be looked at without a key', async (t) => {
+  const file = path.join(tempDir(t), 'goal.patch.yml');
+  fs.writeFileSync(file, '- id: goal\n  config:\n    defaultMaxGoalRounds: 8\n');
+  const args = [ENTRY, '--profile', 'headless', '--patch', file, '--dump-config'];
+  const { code, stdout } = await runChild(process.execPath, args, { env: { ...process.env, DEEPSEEK_API_KEY: '' } });
+  assert.equal(code, 0);
+  assert.match(stdout, /^- id: goal\n {2}config:\n {4}defaultMaxGoalRounds: 8$/m);
 });
 
 test('failures end the run with a text that says which', async (t) => {

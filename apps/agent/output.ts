@@ -20,7 +20,6 @@ export class Output implements AgentListener {
     this.#lastAt = Date.now();
     if (this.#json) process.stdout.write(`${JSON.stringify(line)}\n`);
     else if (line.type === 'text') process.stdout.write(line.text);
-    else if (line.type === 'warning') process.stderr.write(`${line.message}\n`);
   }
 
   text(piece: string): void {

@@ -12,6 +12,7 @@ export interface Row {
 
 export type Profile = Map<string, Row>;
 
+/** One set of patches serves every runtime, so this one also knows the rows of abilities that it lacks, such as the web. */
 const BASE: Row[] = [
   { id: 'agent-default-model', config: { provider: 'deepseek-official', model: 'deepseek-flash' } },
   { id: 'system-prompt', config: { personaPrefix: '' } },

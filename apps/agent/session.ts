@@ -39,7 +39,9 @@ export class Session {
     if (!file) return null;
     const { readSessionBuffer } = await import('#runtime');
     const { header, events } = readSessionBuffer(fs.readFileSync(file));
-    const session = new Session(header as unknown as SessionHeader, [], file);
+    // The header may be lost with a damaged frame; the folder still names the session
+    const known = { type: 'session', createdAt: 0, cwd: '', ...header, id } as SessionHeader;
+    const session = new Session(known, [], file);
     for (const event of events) session.#recall(event as unknown as SessionEvent);
     return session;
   }
@@ -48,7 +50,7 @@ export class Session {
     return this.header.id;
   }
 
-  /** The user's message. A turn that is tried again after a failure asks the same once more; it then stands there already. */
+  /** The user's message. When a failed turn is tried again, it stands there already. */
   ask(text: string): void {
     for (const callId of this.#openCalls()) this.result(callId, '已中断，没有结果', true);
     const last = this.messages.at(-1);

@@ -32,12 +32,11 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
   output.line({ type: 'session', sessionId: session.id });
 
   const toolbox = await openToolbox(profile);
-  for (const message of toolbox.failures) output.line({ type: 'warning', message });
   const team = rowConfig(profile, 'subagent', { maxDepth: 1, maxActiveSubagents: 8 });
   const turn: Turn = {
     home,
     endpoint,
-    system: systemText(profile),
+    system: systemText(profile, toolbox.failures),
     tools: toolbox.tools,
     crew: { active: 0, most: team?.maxActiveSubagents ?? 0 },
     maxDepth: team?.maxDepth ?? 0,
@@ -63,21 +62,23 @@ async function openSession(home: string, id: string): Promise<Session> {
   return session;
 }
 
-function systemText(profile: Profile): string {
+function systemText(profile: Profile, failures: string[]): string {
   const persona = rowConfig(profile, 'system-prompt', { personaPrefix: '' })?.personaPrefix;
   return [
     persona || '你是用户的工作助手，用中文回答，先做事再说明结果。',
-    `工作区：${process.cwd()}（文件路径都相对于它）\n今天：${new Date().toLocaleDateString('sv')}`,
-  ].join('\n\n');
+    '',
+    `工作区：${process.cwd()}（文件路径都相对于它）`,
+    `今天：${new Date().toLocaleDateString('sv')}`,
+    ...failures.map((failure) => `没有启动、暂时不可用的工具服务：${failure}`),
+  ].join('\n');
 }
 
 /** An agent with its own sub-agents, as far down as the profile allows. */
 function agentOf(turn: Turn, session: Session, listener: AgentListener): Agent {
   const depth = session.header.delegationDepth ?? 0;
   const start = ({ label, prompt, known }: Task): Started => {
-    const { id: parentSession, header } = session;
-    const own = { cwd: header.cwd, parentSession, origin: 'subagent', delegationDepth: depth + 1 };
-    const child = Session.create(turn.home, own, known ?? []);
+    const header = { parentSession: session.id, origin: 'subagent', delegationDepth: depth + 1 };
+    const child = Session.create(turn.home, { cwd: process.cwd(), ...header }, known ?? []);
     child.record({ type: 'subagent/descriptor', data: { label, provider: known ? 'fork' : 'subagent' } });
     return { id: child.id, answer: work(agentOf(turn, child, turn.unheard), prompt) };
   };
@@ -94,12 +95,8 @@ function agentOf(turn: Turn, session: Session, listener: AgentListener): Agent {
 
 /** The conversation without the answer that is still being acted on. */
 function untilNow(messages: Message[]): Message[] {
-  return structuredClone(
-    messages.slice(
-      0,
-      messages.findLastIndex(({ role }) => role === 'assistant'),
-    ),
-  );
+  const answer = messages.findLastIndex(({ role }) => role === 'assistant');
+  return structuredClone(messages.slice(0, answer));
 }
 
 function goalOf(profile: Profile): Goal | null {

@@ -104,11 +104,10 @@ function listFolder(folder: string): string {
 function search(workspace: Workspace, input: ToolInput): string {
   const pattern = new RegExp(required(input, 'pattern'));
   const root = locate(workspace, String(input.path ?? '.'));
-  const glob = input.glob ? String(input.glob) : '**';
   const hits: string[] = [];
   for (const file of filesBelow(root)) {
     const name = path.relative(workspace.folder, file);
-    if (!path.matchesGlob(path.relative(root, file) || path.basename(file), glob)) continue;
+    if (input.glob && !path.matchesGlob(path.relative(root, file), String(input.glob))) continue;
     const lines = fs.readFileSync(file, 'utf8').split('\n');
     if (lines[0]!.includes('\0')) continue;
     for (const [index, line] of lines.entries()) {

@@ -3,11 +3,9 @@ import { inputOf, required, type Tool } from './tool.ts';
 
 const WINDOWS = process.platform === 'win32';
 
-/** Ends running commands with the turn: they are process groups of their own. */
-const ended = endOfTurn();
-
 /** A command may touch anything that its user may, so this tool is only for turns with full access. */
 export function terminalTool(folder: string, timeoutMs: number): Tool {
+  const signal = endOfRun();
   return {
     name: WINDOWS ? 'pwsh' : 'bash',
     description: `在工作区里运行一条${WINDOWS ? ' PowerShell ' : ' shell '}命令，最长 ${timeoutMs / 1000} 秒。`,
@@ -18,7 +16,7 @@ export function terminalTool(folder: string, timeoutMs: number): Tool {
         ? ['powershell', ['-NoProfile', '-NonInteractive', '-Command', command]]
         : ['/bin/sh', ['-c', command]];
       const { DEEPSEEK_API_KEY: _, DAVUDOV_DATA_KEY: __, ...env } = process.env; // what it prints is shown and stored
-      const result = await runChild(program, args, { cwd: folder, env, timeoutMs, maxOutput: 1 << 20, signal: ended });
+      const result = await runChild(program, args, { cwd: folder, env, timeoutMs, maxOutput: 1 << 20, signal });
       const output = [result.stdout, result.stderr, result.error].filter(Boolean).join('\n');
       if (result.timedOut) throw new Error(`${output}\n（超过 ${timeoutMs / 1000} 秒，已终止）`);
       if (!result.ok) throw new Error(`${output}\n（退出码 ${result.code}）`);
@@ -27,8 +25,10 @@ export function terminalTool(folder: string, timeoutMs: number): Tool {
   };
 }
 
-function endOfTurn(): AbortSignal {
+/** Commands are process groups of their own, so they would outlive this process. */
+function endOfRun(): AbortSignal {
   const end = new AbortController();
+  process.once('exit', () => end.abort());
   for (const signal of ['SIGTERM', 'SIGINT'] as const) {
     process.once(signal, () => {
       end.abort();

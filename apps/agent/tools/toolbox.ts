@@ -6,7 +6,7 @@ import type { Tool } from './tool.ts';
 
 export interface Toolbox {
   tools: Tool[];
-  /** One line for each tool server that did not start. The turn goes on without its tools. */
+  /** Each tool server that did not start, and why. The turn goes on without its tools. */
   failures: string[];
   close(): Promise<void>;
 }

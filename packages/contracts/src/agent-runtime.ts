@@ -6,8 +6,7 @@ export type AgentLine =
   | { type: 'tool_result'; callId: string; result: string; status: 'completed' | 'error' }
   | { type: 'text'; text: string }
   | { type: 'final'; text: string }
-  | { type: 'status'; phase: string }
-  | { type: 'warning'; message: string };
+  | { type: 'status'; phase: string };
 
 /**
  * The folder under `<home>/sessions/` that holds the sessions of a working folder; in it each session has a folder
