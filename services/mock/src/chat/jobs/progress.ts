@@ -30,6 +30,9 @@ export function noteProgress(job: ChatJob, event: ChatStreamEvent): void {
       break;
     case 'text':
       addText(job, event.text);
+      break;
+    case 'text_replace':
+      job.text = event.text; // what a page shows from now on
   }
 }
 

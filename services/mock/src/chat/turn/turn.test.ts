@@ -134,3 +134,15 @@ test('a fault inside the gateway ends the turn and its job', async (t) => {
   assert.equal((await gateway.get(`/chat/jobs/${jobId}`)).body.data.job.status, 'error');
   assert.equal((await storedMessages(gateway, 'session-0000000b'))[1]!.status, 'failed');
 });
+
+test('the team of a turn is the same while it runs and when it is opened again', async (t) => {
+  const { gateway } = await startChat(t);
+  const task = { description: '查水泵', prompt: modelScript('水泵正常') };
+  const turn = read(gateway, '/chat/stream', { message: modelScript({ tool: 'subagent', input: task }, '都好') });
+  const { agents, sessionId, turnId } = await turn.see('done');
+  await turn.ended;
+  const team = await gateway.get(`/sessions/${sessionId}/turns/${turnId}/team`);
+  for (const [member] of [agents!, team.body.data.agents]) {
+    assert.deepEqual([member.name, member.status, member.resultSummary], ['查水泵', 'done', '水泵正常']);
+  }
+});
