@@ -1,3 +1,4 @@
+import { describeError } from '#common';
 import type {
   ApprovalTicket,
   ApprovedCall,
@@ -192,7 +193,12 @@ async function executeApproved(parts: Parts, ticket: ApprovalTicket): Promise<Ap
     throw error;
   }
   const traceId = await report({ outcome: 'success', approvedBy });
-  approvals().markExecuted(approvalId, { result: { ok: true } });
+  try {
+    approvals().markExecuted(approvalId, { result: { ok: true } });
+  } catch (error) {
+    // The device has it. Called a failure, the operation would be asked for once more.
+    console.warn(`[approvals] ${approvalId} 已执行，台账未更新: ${describeError(error)}`);
+  }
   return { ...result, approvalId, executedFromApproval: true, ...(traceId && { traceId }) };
 }
 

@@ -1,0 +1,102 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import type { TestContext } from 'node:test';
+import { isRecord, readJsonBody, replyJson } from '#common';
+import { serve } from '../support.ts';
+
+/** Stands for the owner's IoT engine: its paths, its envelope, one small fixed station. It never carries out a write. */
+export interface EngineDouble {
+  /** For `ENGINE_BASE`. */
+  url: string;
+  /** What it was asked, oldest first. */
+  requests: EngineRequest[];
+  /** The property writes among them, which a real engine would carry out. */
+  writes(): EngineRequest[];
+  /** While set, every request is answered with this status and a page that is no JSON. */
+  failing: number;
+}
+
+export interface EngineRequest {
+  path: string;
+  token: string | undefined;
+  body: Record<string, unknown>;
+}
+
+export const DEFAULT_DEVICE = 'S0101ST-DUV-01-02';
+
+export async function startEngine(t: TestContext, { device = DEFAULT_DEVICE } = {}): Promise<EngineDouble> {
+  const requests: EngineRequest[] = [];
+  const writes = () => requests.filter(({ path }) => path.endsWith('/engine/properties/set'));
+  const engine: EngineDouble = { url: '', requests, writes, failing: 0 };
+  const answer = engineListener(device, (request) => requests.push(request));
+  engine.url = await serve(t, (req, res) => {
+    if (engine.failing) res.writeHead(engine.failing, { 'content-type': 'text/html' }).end('<h1>engine failed</h1>');
+    else answer(req, res);
+  });
+  return engine;
+}
+
+/** Answers the engine's operations with the same data whatever device is asked for. */
+export function engineListener(device = DEFAULT_DEVICE, onRequest?: (request: EngineRequest) => void): RequestListener {
+  const payloads = stationOf(device);
+  return (req, res) => {
+    answer(req, res, payloads, onRequest).catch(() => res.destroy());
+  };
+}
+
+async function answer(
+  req: IncomingMessage,
+  res: ServerResponse,
+  payloads: Record<string, object>,
+  onRequest?: (request: EngineRequest) => void,
+): Promise<void> {
+  const path = (req.url ?? '/').split('?')[0]!;
+  if (req.method !== 'POST') return replyJson(res, 405, { code: 405, message: 'method_not_allowed' });
+  const read = await readJsonBody(req);
+  if (!read.ok) return replyJson(res, 400, { code: 400, message: 'invalid_json' });
+  const body = isRecord(read.value) ? read.value : {};
+  onRequest?.({ path, token: req.headers['x-duv-token'] as string | undefined, body });
+  if (!body.msgId) return replyJson(res, 200, { code: 0, errorCode: 1001, errorMessage: 'msgId_required' });
+  const operation = Object.keys(payloads).find((ending) => path.endsWith(ending));
+  if (!operation) return replyJson(res, 404, { code: 404, message: `no_route: ${path}` });
+  replyJson(res, 200, { code: 0, errorCode: 0, message: 'success', ...payloads[operation] });
+}
+
+function stationOf(device: string): Record<string, object> {
+  const units = DEFAULT_DEVICE.slice(-5);
+  const second = 'S0101ST-DUV-03-04';
+  const devices = [
+    { code: device, name: `潜污泵${units}`, online: true },
+    { code: `${device}_OUT`, name: `潜污泵${units}_OUT`, online: false },
+    { code: second, name: '潜污泵03-04', online: false },
+    { code: `${second}_OUT`, name: '潜污泵03-04_OUT', online: false },
+  ];
+  const subSystems = [{ code: 'GPS', name: '给排水', devices }];
+  const systems = [{ code: 'BAS', name: '环控', subSystems }];
+  const locations = [{ code: 'STA', name: '示例站', systems }];
+  return {
+    '/engine/catalog': { projects: [{ code: 'PJ01', name: '示例线', locations }] },
+    '/engine/properties': { deviceProperties: [{ properties: PROPERTIES }] },
+    '/engine/attributes': { deviceAttributes: [{ attributes: ATTRIBUTES }] },
+    '/engine/service': { deviceService: [] },
+    '/engine/device/operation/query': { state: { running: true, mode: 'auto' } },
+    '/engine/properties/set': { accepted: 1, executed: false },
+  };
+}
+
+const ATTRIBUTES = [
+  { code: 'installDate', name: '安装日期', value: '2024-06-01' },
+  { code: 'ratedPower', name: '额定功率', value: '7.5kW' },
+];
+
+const PROPERTIES = [
+  ['ControlModeStatus', '手自动状态', 1, 'bool'],
+  ['APumpStatus', 'A泵运行状态', 1, 'bool'],
+  ['BPumpStatus', 'B泵运行状态', 0, 'bool'],
+  ['APumpFaultStatus', 'A泵故障', 0, 'bool'],
+  ['BPumpFaultStatus', 'B泵故障', 0, 'bool'],
+  ['WaterLevel', '液位', 1.42, 'float', 'm'],
+  ['APumpCurrent', 'A泵电流', 12.4, 'float', 'A'],
+  ['APumpStartStopControl', 'A泵启停控制', 0, 'bool', undefined, 'write'],
+].map(([code, name, value, valueType, unit, readWriteFlag = 'read'], displayOrder) => ({
+  ...{ code, name, value, valueType, unit, readWriteFlag, displayOrder },
+}));
