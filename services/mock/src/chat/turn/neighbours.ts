@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import type { IncomingMessage } from 'node:http';
-import { type AuditLog, createAuditLog } from '#audit';
 import { appendLine, describeError, installPath } from '#common';
+import { getAuditLog } from '../../plane/audit-log.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import type { Turn } from './request.ts';
 
@@ -17,15 +17,6 @@ export function knownSkills(): string[] {
     .readdirSync(folder)
     .filter((name) => name.endsWith('.md'))
     .map((name) => name.slice(0, -3));
-}
-
-let auditLog: AuditLog | undefined;
-
-/** The gateway's one audit log: two of them over the same file would break its chain. */
-function getAuditLog(): AuditLog {
-  const file = process.env.AUDIT_FILE || installPath('var', 'audit', 'audit.jsonl');
-  auditLog ??= createAuditLog({ file, onWarn: (message) => console.warn(`[audit] ${message}`) });
-  return auditLog;
 }
 
 /** Records a turn that no user typed: a goal's round or a scheduled task. */
