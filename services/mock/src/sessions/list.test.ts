@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { setEnv, tempDir } from '../../../../tests/support.ts';
 import { cancelJob, createJob } from '../chat/jobs/registry.ts';
@@ -114,4 +115,23 @@ test('without a database the list goes on from files and index', async (t) => {
   recordRename(id(1), 'mine');
   const { sessions, folders } = await listSessions({});
   assert.deepEqual([sessions[0]?.title, sessions[0]?.renamed, folders], ['mine', true, []]);
+});
+
+test('a history of 10,000 sessions is listed as quickly as a short one', async (t) => {
+  const { folder } = await start(t);
+  const db = new DatabaseSync(path.join(folder, 'chat.db'));
+  db.exec(`
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+    INSERT INTO sessions (id, title, created_at, updated_at) SELECT printf('session-%08d', i), i, i, i FROM n;
+    WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 199999)
+    INSERT INTO messages (session_id, seq, role, text, created_at)
+      SELECT printf('session-%08d', i / 20 + 1), i % 20 + 1, 'user', 'text', i FROM n;`);
+  db.close();
+  const times: number[] = [];
+  for (let i = 0; i < 5; i++) {
+    const before = performance.now();
+    assert.equal((await listSessions({})).sessions[0]?.userCount, 20);
+    times.push(performance.now() - before);
+  }
+  assert.ok(Math.min(...times) < 50, `took ${times.map(Math.round)} ms`);
 });

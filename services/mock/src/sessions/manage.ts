@@ -1,6 +1,6 @@
 import { describeError } from '#common';
-import { stopAnswer } from '#runtime';
-import { cancelJobsForSession } from '../chat/jobs/registry.ts';
+import { stopAnswer, stopJob } from '#runtime';
+import { cancelJob, runningJobs } from '../chat/jobs/registry.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { findEngineSession, removeEngineSession } from './engine-sessions.ts';
 import { recordDeletion, recordRename } from './title-index.ts';
@@ -59,9 +59,11 @@ async function removeFiles(id: string): Promise<string> {
   }
 }
 
-/** Stops the running turns of a session, or of all sessions when no id is given. */
+/** Stops the turns of a session, or of all sessions when no id is given; those that still wait never start. */
 export function stopTurns(sessionId: string): { stopped: number; cancelled: number } {
+  const jobs = runningJobs(sessionId);
   // Marked first, a turn does not take the end of its run for a failure.
-  const cancelled = cancelJobsForSession(sessionId);
-  return { stopped: stopAnswer(sessionId), cancelled };
+  const cancelled = jobs.filter(cancelJob).length;
+  const stopped = jobs.filter((job) => stopJob(job.id)).length;
+  return { stopped: stopped + stopAnswer(sessionId), cancelled };
 }

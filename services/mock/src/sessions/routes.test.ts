@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { modelScript } from '#doubles/model';
 import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { read, startChat } from '../chat/testing.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
 
 const S = 'session-00000001';
@@ -173,4 +175,19 @@ test('the workspace is chosen and listed, and nothing beside it', async (t) => {
     assert.equal(reply.status, status, folder);
     assert.match(reply.body.message, message);
   }
+});
+
+test('stopping a session ends its running turn, and its waiting one never starts', async (t) => {
+  const { gateway, model } = await startChat(t);
+  const running = read(gateway, '/chat/stream', { message: modelScript(['一', { hang: true }]) });
+  const { sessionId } = await running.see('session');
+  await running.see('text');
+  const waiting = read(gateway, '/chat/stream', { message: modelScript('二'), sessionId });
+  await waiting.see('start');
+  const stopped = await gateway.send('POST', '/chat/stop', { sessionId });
+  assert.deepEqual(stopped.body.data, { stopped: 1, cancelled: 2 });
+  await Promise.all([running.ended, waiting.ended]);
+  for (const turn of [running, waiting]) assert.equal((await turn.see('done')).error, 'cancelled');
+  assert.equal(model.requests.length, 1);
+  assert.deepEqual((await gateway.send('POST', '/chat/stop')).body.data, { stopped: 0, cancelled: 0 });
 });

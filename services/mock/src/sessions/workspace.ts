@@ -5,6 +5,7 @@ import type { WorkspaceEntry } from '#contracts/sessions';
 import { readWorkspaceDir } from '#runtime';
 
 const MAX_ENTRIES = 200;
+const byName = new Intl.Collator().compare;
 const workspaceFile = () => installPath('config', 'workspace.json');
 
 /** The workspace folder that the user has chosen, else the one that the agent works in. */
@@ -36,7 +37,7 @@ export function listWorkspace(folder: string): WorkspaceListing {
       .readdirSync(dir, { withFileTypes: true })
       .filter((entry) => !entry.name.startsWith('.'))
       .map((entry) => ({ name: entry.name, dir: entry.isDirectory() }))
-      .sort((a, b) => Number(b.dir) - Number(a.dir) || a.name.localeCompare(b.name))
+      .sort((a, b) => Number(b.dir) - Number(a.dir) || byName(a.name, b.name))
       .slice(0, MAX_ENTRIES)
       .map((entry) => ({ ...entry, ...locate(root, path.join(dir, entry.name), entry.dir) }));
     return { ok: true, data: { root, path: sub, count: entries.length, entries } };

@@ -52,14 +52,21 @@ const OPERATIONS: Record<string, (state: LogState, record: LogRecord) => void> =
   },
   msg(state, record) {
     const id = Number(record.id) > 0 ? Number(record.id) : state.nextId;
+    const { text, status, error, tokensIn, tokensOut, artifacts, trace } = contentOf(record);
     const message: MessageRow = {
       id,
       sessionId: textOf(record.sessionId),
       seq: countOf(record.seq) ?? 0,
       role: record.role as MessageRow['role'],
-      ...contentOf(record),
+      text,
+      status,
+      error,
       model: String(record.model ?? ''),
+      tokensIn,
+      tokensOut,
       attachments: listOf(record.attachments),
+      artifacts,
+      trace,
       at: timeOf(record.at),
     };
     addMessages(state, message.sessionId, [message]);
