@@ -1,0 +1,95 @@
+import type { ArtifactKind, ArtifactSource } from './chat.ts';
+
+/** What a page learns about one artifact, read from the file as it is now. */
+export interface ArtifactMeta {
+  id: string;
+  name: string;
+  kind: ArtifactKind;
+  size: number;
+  sha256: string;
+  source: ArtifactSource;
+  sourceLabel: string;
+  downloadUrl: string;
+  previewUrl: string;
+}
+
+/** Some lines of a text artifact. */
+export interface PreviewPage {
+  text: string;
+  /** First line of the page, counted from 0. */
+  offset: number;
+  limit: number;
+  totalLines: number;
+  eof: boolean;
+  /** First line after the page; null at the end of the file. */
+  nextOffset: number | null;
+  kind: ArtifactKind;
+  name: string;
+  size: number;
+}
+
+/** Where an artifact lies on this machine. Only the desktop host gets to know. */
+export interface LocateReply {
+  code: 0;
+  id: string;
+  absPath: string;
+  name: string;
+}
+
+/** What a clean-up of artifact records did. It deletes no files. */
+export interface CleanupReport {
+  /** Empty for all sessions. */
+  sessionId: string;
+  allSessions: boolean;
+  sessions: number;
+  /** Records looked at. */
+  checked: number;
+  removed: number;
+  kept: number;
+  /** Messages that lost records. */
+  messages: number;
+  /** Removed records by the reason why their file can't be read. */
+  codes: Record<string, number>;
+  removedIds: string[];
+}
+
+/** `binary` and `too_large` files are only named: their contents can't be compared. */
+export type ChangeStatus = 'added' | 'modified' | 'binary' | 'too_large';
+
+/** One file that a turn changed. */
+export interface ChangeRow {
+  /** `c_<turn id>_<n>` */
+  changeId: string;
+  relPath: string;
+  kind: ArtifactKind;
+  status: ChangeStatus;
+  /** Lines. */
+  add: number;
+  del: number;
+  /** Null for a file that wasn't there. */
+  sizeBefore: number | null;
+  sizeAfter: number | null;
+}
+
+/** The files that one turn changed. */
+export interface TurnChanges {
+  turnId: string;
+  files: ChangeRow[];
+  at?: number;
+  /** Why there are none. */
+  note?: string;
+}
+
+/** How one file changed. */
+export interface ChangeDiff extends ChangeRow {
+  /** Unified diff; empty for a file that is only named. */
+  unified: string;
+  before: string | null;
+  after: string | null;
+  /** Why the file is only named. */
+  message?: string;
+  /** The file is no longer there. */
+  gone?: boolean;
+  /** The diff was too long and has been cut. */
+  truncated?: boolean;
+}
