@@ -4,6 +4,8 @@ import { findGrant, issueKey } from './store.ts';
 import { currentEnvId, hasPassed } from './verify.ts';
 
 const DEV_ACTOR = 'chat-devkey';
+/** Who writes grants without an owner's decision: the chat, and the gateway's route for development keys. */
+const DEV_ACTORS = [DEV_ACTOR, 'devkey'];
 
 const issued = new Map<string, { key: string; expiresAt: string | null }>();
 
@@ -20,18 +22,18 @@ export function devKeyFor(app?: string | null, { ttlDays = 7 }: { ttlDays?: numb
     const known = issued.get(id);
     if (known && !isOver(known)) return known.key;
     const grant = await findGrant(appId, envId);
-    const decided = grant !== null && !isOwn(grant);
-    if (known && decided && isOver(grant)) return known.key; // a new key would end with the grant as well
-    const { key, record } = await issueKey({
-      appId,
-      envId,
-      dataScopes: decided ? null : [everything()],
-      ttlDays,
-      createdBy: DEV_ACTOR,
-    });
+    const dataScopes = await devScopes(appId, envId);
+    if (known && !dataScopes && isOver(grant!)) return known.key; // a new key would end with the grant as well
+    const { key, record } = await issueKey({ appId, envId, dataScopes, ttlDays, createdBy: DEV_ACTOR });
     issued.set(id, { key, expiresAt: record.expiresAt });
     return key;
   });
+}
+
+/** What a development key is issued with. Null where an owner has decided about the app: that grant binds the key. */
+export async function devScopes(appId: string, envId: string): Promise<DataScope[] | null> {
+  const grant = await findGrant(appId, envId);
+  return grant && !isOwn(grant) ? null : [everything()];
 }
 
 export function clearDevKeyCache(): void {
@@ -45,7 +47,7 @@ function everything(): DataScope {
 
 /** Revoking the wildcard grant is a decision of the owner, and so is any grant of another author. */
 function isOwn(grant: DataGrant): boolean {
-  return grant.createdBy === DEV_ACTOR && grant.status === 'active';
+  return DEV_ACTORS.includes(grant.createdBy) && grant.status === 'active';
 }
 
 function isOver({ expiresAt }: { expiresAt: string | null }): boolean {

@@ -6,9 +6,11 @@ import {
   clearDevKeyCache,
   type DataKeyError,
   devKeyFor,
+  devScopes,
   findGrant,
   findKeyById,
   graceHours,
+  grantHistory,
   hashKey,
   issueKey,
   listGrants,
@@ -206,6 +208,7 @@ test('only a grant in force grants', async (t) => {
     [grant.grantId, 'revoked'],
   ]);
   assert.equal((await listGrants({ status: 'active', appId: 'pump-card' })).length, 0);
+  assert.equal((await grantHistory({ status: 'active', appId: 'pump-card' })).length, 4);
 });
 
 test('without data scopes a key falls under the grant that stands, or none', async (t) => {
@@ -256,5 +259,6 @@ test('a development key never changes what an owner decided', async (t) => {
     assert.equal(await verdict(key!), expected, name);
     assert.equal(await devKeyFor('pump-card'), key, name);
     assert.deepEqual(await findGrant('pump-card', envId), grant, name);
+    assert.equal(await devScopes('pump-card', envId), null, name);
   }
 });

@@ -32,6 +32,11 @@ export function grants(): Grants {
   return readGrants(grantsFile());
 }
 
+/** Every line of the grant ledger, oldest first. */
+export function grantLines(): DataGrant[] {
+  return readLines<DataGrant>(grantsFile());
+}
+
 export function appendKeys(...records: DataKeyRecord[]): void {
   appendLines(keysFile(), records);
 }

@@ -10,7 +10,7 @@ import {
   type RotatedKey,
 } from '#contracts/dataauth';
 import { generateKey, hashKey } from './key.ts';
-import { appendGrant, appendKeys, grantOwner, grants, keys } from './ledger.ts';
+import { appendGrant, appendKeys, grantLines, grantOwner, grants, keys } from './ledger.ts';
 
 export { dataDir, invalidate, resetStore } from './ledger.ts';
 
@@ -147,11 +147,23 @@ export async function upsertGrant(grant: DataGrant): Promise<DataGrant> {
   return grant;
 }
 
+interface GrantFilter {
+  appId?: string | null;
+  status?: string | null;
+}
+
 /** The latest state of each grant; the one written last stands last. */
-export async function listGrants(filter: { appId?: string | null; status?: string | null } = {}): Promise<DataGrant[]> {
-  return [...grants().byId.values()]
-    .filter((grant) => !filter.appId || grant.appId === filter.appId)
-    .filter((grant) => !filter.status || grant.status === filter.status);
+export async function listGrants(filter: GrantFilter = {}): Promise<DataGrant[]> {
+  return [...grants().byId.values()].filter(fits(filter));
+}
+
+/** Every change to a grant, oldest first. */
+export async function grantHistory(filter: GrantFilter = {}): Promise<DataGrant[]> {
+  return grantLines().filter(fits(filter));
+}
+
+function fits({ appId, status }: GrantFilter): (grant: DataGrant) => boolean {
+  return (grant) => (!appId || grant.appId === appId) && (!status || grant.status === status);
 }
 
 export function normalizeKind(kind: unknown): KeyKind | null {
