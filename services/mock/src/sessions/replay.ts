@@ -6,8 +6,8 @@ import { splitUserText } from '../chat/texts/marks.ts';
 import { splitPlan } from '../chat/texts/plan.ts';
 import { type Spoken, spokenIn } from '../store/engine-files.ts';
 import { tryChatStore } from '../store/index.ts';
-import { restoreArtifacts } from './backfill.ts';
 import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';
+import { restoreArtifacts } from './restore.ts';
 
 /** The history of a session: from the database, else from the agent runtime's file. Null when neither has it. */
 export async function replaySession(id: string): Promise<SessionReplay | null> {

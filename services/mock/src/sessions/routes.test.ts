@@ -69,6 +69,20 @@ test('a stored session is replayed with its marks, failures and files', async (t
   assert.equal((await gateway.send('DELETE', `/sessions/${OLD}/artifacts`)).status, 404);
 });
 
+test('a full answer saved without a record gets its card back, until the user clears the cards', async (t) => {
+  const { gateway, store } = await start(t);
+  const at = Date.parse('2026-03-04T05:06:00Z');
+  await store.appendMessage({ sessionId: S, role: 'user', text: '问', at });
+  await store.appendMessage({ sessionId: S, role: 'assistant', text: '短答', at });
+  const folder = path.join(gateway.workspace, '详细回答');
+  fs.mkdirSync(folder, { recursive: true });
+  fs.writeFileSync(path.join(folder, `2026-03-04T05-07-00-${S.slice(-6)}.md`), '全文');
+  const cards = async () => (await gateway.get(`/sessions/${S}`)).body.data.messages[1].artifacts;
+  assert.deepEqual((await cards())[0].source, 'detail');
+  await gateway.send('DELETE', `/sessions/${S}/artifacts`);
+  assert.deepEqual(await cards(), []);
+});
+
 test('a long session shows its newest turns', async (t) => {
   const { gateway, store } = await start(t);
   await store.upsertSession({ id: S, title: 'long' });
