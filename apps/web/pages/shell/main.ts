@@ -6,6 +6,7 @@ import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
 import { $ } from './dom.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
+import { openPalette } from './palette.ts';
 import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
 import { renderSessions, setChatBusy, startSessions } from './sessions/list.ts';
@@ -59,6 +60,7 @@ function listenToPages(): void {
     void renderSessions();
   });
   onMessage('davudov:goto', ({ view }) => view && go(String(view)));
+  onMessage('davudov:palette', openPalette);
   onMessage('davudov:new-session', startNewChat);
   onMessage('davudov:shortcuts', openShortcuts);
   onMessage('davudov:sessions-cleared', () => void renderSessions());

@@ -77,7 +77,9 @@ export function setSession(id: string): void {
 /** The open session's title, or the view's. A title that the chat page brings counts before the stored one. */
 export function writeTitle(brought = ''): void {
   const session = shown.view === 'chat' && shown.session ? brought || shown.titles.get(shown.session) : '';
-  $('viewTitle').textContent = cutUnits(session || t(VIEWS[shown.view].title), TITLE_MAX);
+  const title = session || t(VIEWS[shown.view].title);
+  $('viewTitle').textContent = cutUnits(title, TITLE_MAX);
+  $('viewTitle').title = title;
 }
 
 function paintToolbar(view: string): void {

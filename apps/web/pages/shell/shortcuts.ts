@@ -1,12 +1,14 @@
 import { html } from 'lit';
 import { layer, t } from '../kit/index.ts';
 import { go, shown, startNewChat } from './navigate.ts';
+import { closePalette, togglePalette } from './palette.ts';
 import { askDelete, askTitle } from './sessions/dialogs.ts';
 import { PAGE_ORDER } from './views.ts';
 
 const SHORTCUTS: [keys: string, meaning: string][] = [
   ['Ctrl+1 … Ctrl+7', '切换 新工作 / 我的数据 / 我的算力 / 应用市场 / 自检 / 设置 / 模型与密钥'],
   ['Ctrl+N', '新会话'],
+  ['Ctrl+K', '命令面板'],
   ['F2', '重命名当前会话'],
   ['Delete', '删除当前会话（需确认）'],
   ['Esc', '关闭最上层浮层'],
@@ -31,21 +33,30 @@ export function openShortcuts(): void {
 
 export function bindShortcuts(): void {
   document.addEventListener('keydown', (event) => {
-    if (event.defaultPrevented || event.isComposing || document.querySelector('dialog[open]')) return;
-    if (runShortcut(event)) event.preventDefault();
+    if (event.defaultPrevented || event.isComposing) return;
+    if (runCommandKey(event) || runPlainKey(event)) event.preventDefault();
   });
 }
 
-/** True when the key was one of ours. */
-function runShortcut({ key, ctrlKey, metaKey, shiftKey, altKey, target }: KeyboardEvent): boolean {
-  if ((ctrlKey || metaKey) && !shiftKey && !altKey) {
-    const view = PAGE_ORDER[Number(key) - 1];
-    if (view) go(view);
-    else if (key.toLowerCase() === 'n') startNewChat();
-    else return false;
-    return true;
-  }
-  if ((target as Element).closest('input, textarea, select, [contenteditable]')) return false;
+/** Keys with Ctrl or Cmd work everywhere, also while the palette is open. */
+function runCommandKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  if (!(ctrlKey || metaKey) || shiftKey || altKey) return false;
+  const view = PAGE_ORDER[Number(key) - 1];
+  if (key.toLowerCase() === 'k') togglePalette();
+  else if (view) leavePalette(() => go(view));
+  else if (key.toLowerCase() === 'n') leavePalette(startNewChat);
+  else return false;
+  return true;
+}
+
+function leavePalette(then: () => void): void {
+  closePalette();
+  then();
+}
+
+/** Keys that are letters or editing keys elsewhere: not while something is written or a dialog asks. */
+function runPlainKey({ key, target }: KeyboardEvent): boolean {
+  if ((target as Element).closest('input, textarea, select, [contenteditable], dialog')) return false;
   if (key === '?') openShortcuts();
   else if (key === 'F2' && shown.session) askTitle(shown.session);
   else if (key === 'Delete' && shown.session) askDelete(shown.session);
