@@ -142,14 +142,14 @@ function blocksOf(content: string | ModelBlock[]): ModelBlock[] {
   return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
 }
 
+function textOf(content: string | ModelBlock[]): string {
+  return blocksOf(content)
+    .map((block) => block.text ?? '')
+    .join('');
+}
+
 function nextSteps(messages: ModelRequest['body']['messages']): ModelStep[] {
-  const texts = messages.map(({ role, content }) =>
-    role === 'user'
-      ? blocksOf(content)
-          .map((block) => block.text ?? '')
-          .join('')
-      : '',
-  );
+  const texts = messages.map((message) => (message.role === 'user' ? textOf(message.content) : ''));
   const asked = texts.findLastIndex((text) => text.includes(MARK));
   const answers = asked < 0 ? [] : answersOf(scriptIn(texts[asked]!));
   const given = messages.slice(asked + 1).filter(({ role }) => role === 'assistant').length;
@@ -192,54 +192,73 @@ function endOfList(text: string, start: number): number {
 }
 
 async function stream(res: ServerResponse, body: ModelRequest['body'], steps: ModelStep[]): Promise<void> {
-  res.writeHead(200, { 'content-type': 'text/event-stream' });
-  const send = (type: string, data: object) =>
-    res.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
-  const usage = { input_tokens: Math.ceil(JSON.stringify(body).length / 4), output_tokens: 1 };
-  const message = { id: 'msg_1', type: 'message', role: 'assistant', model: body.model, content: [], usage };
-  send('message_start', { message });
+  const reply = writeReply(res, body);
+  let stop = 'end_turn';
+  for (const step of steps) {
+    if (typeof step === 'string') reply.text(step);
+    else if ('thinking' in step) reply.thinking(step.thinking);
+    else if ('wait' in step) await wait(step.wait);
+    else if ('stop' in step) stop = step.stop;
+    else if ('hang' in step) return;
+    else if ('break' in step) return void res.socket?.end();
+    else if ('fail' in step) return reply.fail(step.fail);
+    else if ('tool' in step) {
+      // a tool server's tools are offered under longer names
+      const offered = body.tools?.find(({ name }) => name.split('__').at(-1) === step.tool);
+      reply.tool(offered?.name ?? step.tool, step.input ?? {});
+      stop = 'tool_use';
+    }
+  }
+  reply.end(stop);
+}
 
+/** Writes the events of a reply, with the pieces of one kind that follow each other in one block. */
+function writeReply(res: ServerResponse, body: ModelRequest['body']) {
   let index = -1;
   let open = '';
-  let stop = '';
+  let written = 0;
+  const send = (type: string, data: object = {}) => {
+    written += JSON.stringify(data).length;
+    res.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
+  };
   const close = () => {
     if (open) send('content_block_stop', { index });
     open = '';
   };
-  const piece = (type: string, block: object, delta: object) => {
-    if (open !== type || type === 'tool_use') {
-      close();
-      open = type;
-      send('content_block_start', { index: ++index, content_block: { type, ...block } });
-    }
-    send('content_block_delta', { index, delta });
+  const start = (type: string, block: object) => {
+    close();
+    open = type;
+    send('content_block_start', { index: ++index, content_block: { type, ...block } });
   };
-  for (const step of steps) {
-    if (typeof step === 'string') piece('text', { text: '' }, { type: 'text_delta', text: step });
-    else if ('thinking' in step) {
-      piece('thinking', { thinking: '' }, { type: 'thinking_delta', thinking: step.thinking });
-    } else if ('tool' in step) {
-      const name = body.tools?.find((tool) => tool.name.split('__').at(-1) === step.tool)?.name ?? step.tool;
-      const id = `toolu_${body.messages.length}_${index + 1}`;
-      const json = JSON.stringify(step.input ?? {});
-      piece('tool_use', { id, name, input: {} }, { type: 'input_json_delta', partial_json: json.slice(0, 7) });
-      send('content_block_delta', { index, delta: { type: 'input_json_delta', partial_json: json.slice(7) } });
-      stop ||= 'tool_use';
-    } else if ('wait' in step) await wait(step.wait);
-    else if ('error' in step) continue;
-    else if ('hang' in step) return;
-    else if ('break' in step)
-      return void res.socket?.end(); // what was written still arrives
-    else if ('fail' in step) {
-      send('error', { error: { type: step.fail, message: `scripted ${step.fail}` } });
-      return void res.end();
-    } else if ('stop' in step) stop = step.stop;
-  }
-  close();
-  const written = Math.ceil(JSON.stringify(steps).length / 4);
-  send('message_delta', { delta: { stop_reason: stop || 'end_turn' }, usage: { output_tokens: written } });
-  send('message_stop', {});
-  res.end();
+  const delta = (type: string, piece: object) => send('content_block_delta', { index, delta: { type, ...piece } });
+
+  res.writeHead(200, { 'content-type': 'text/event-stream' });
+  const usage = { input_tokens: Math.ceil(JSON.stringify(body).length / 4), output_tokens: 1 };
+  send('message_start', { message: { id: 'msg_1', role: 'assistant', model: body.model, content: [], usage } });
+  return {
+    text(text: string) {
+      if (open !== 'text') start('text', { text: '' });
+      delta('text_delta', { text });
+    },
+    thinking(thinking: string) {
+      if (open !== 'thinking') start('thinking', { thinking: '' });
+      delta('thinking_delta', { thinking });
+    },
+    tool(name: string, input: unknown) {
+      start('tool_use', { id: `toolu_${body.messages.length}_${index + 1}`, name, input: {} });
+      for (const piece of JSON.stringify(input).match(/.{1,40}/gs)!) delta('input_json_delta', { partial_json: piece });
+    },
+    fail(type: string) {
+      send('error', { error: { type, message: `scripted ${type}` } });
+      res.end();
+    },
+    end(stop: string) {
+      close();
+      send('message_delta', { delta: { stop_reason: stop }, usage: { output_tokens: Math.ceil(written / 4) } });
+      send('message_stop');
+      res.end();
+    },
+  };
 }
 
 function refuse(res: ServerResponse, status: number, message: string, retryAfter?: number): void {

@@ -1,16 +1,23 @@
-import { Server } from '@modelcontextprotocol/sdk/server/index.js';
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import readline from 'node:readline';
 
 // A tool server with one tool. It answers with what it was given, fails for "fail" and never answers "wait".
-const server = new Server({ name: 'fixture', version: '1.0.0' }, { capabilities: { tools: {} } });
-server.setRequestHandler(ListToolsRequestSchema, () => ({
-  tools: [{ name: 'look', description: 'looks', inputSchema: { type: 'object' as const } }],
-}));
-server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
-  const what = String(params.arguments?.what);
-  if (what === 'wait') await new Promise(() => {});
-  const text = `${what} ${process.env.FIXTURE_KEY}`;
-  return { content: [{ type: 'text', text }], isError: what === 'fail' };
-});
-await server.connect(new StdioServerTransport());
+const look = { name: 'look', description: 'looks', inputSchema: { type: 'object' } };
+
+for await (const line of readline.createInterface({ input: process.stdin })) {
+  const { id, method, params } = JSON.parse(line);
+  const what = params?.arguments?.what;
+  if (id !== undefined && what !== 'wait') answer(id, resultOf(method, what));
+}
+
+function resultOf(method: string, what: string): object {
+  if (method === 'tools/list') return { tools: [look] };
+  if (method === 'tools/call') {
+    return { content: [{ type: 'text', text: `${what} ${process.env.FIXTURE_KEY}` }], isError: what === 'fail' };
+  }
+  const serverInfo = { name: 'fixture', version: '1.0.0' };
+  return { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo };
+}
+
+function answer(id: number, result: object): void {
+  console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+}
