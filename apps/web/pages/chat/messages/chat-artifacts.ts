@@ -1,16 +1,102 @@
-import type { ArtifactRecord } from '#contracts/chat';
+import { html, nothing, render } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import { artItem, artUrl } from './artifact-card.ts';
+import { type ArtifactCard, type ArtifactInput, dedupeArts, keyOf } from './artifact-records.ts';
+import { artRefResolver } from './markdown/references.ts';
+import { type MdOptions, md } from './markdown/render.ts';
 
-/** An artifact as it comes from an event, the history or the page's cache: any field but the id may be missing. */
-export type ArtifactInput = Partial<ArtifactRecord>;
+/** The files of a bot bubble: what its cards show. */
+interface Area {
+  element: HTMLElement;
+  cards: ArtifactCard[];
+  /** The reader has unfolded a list that is too long to show whole. */
+  expanded: boolean;
+}
+
+const ART_FOLD_LIMIT = 4;
+
+const ARTS_OF = new WeakMap<HTMLElement, Area>();
+/** The Markdown of each answer that was drawn whole, by its bubble. */
+const MD_SRC = new WeakMap<HTMLElement, string>();
+
+/** Fills a bot bubble: the answer, and the cards of the files that it made. */
+export function showAnswer(bubble: HTMLElement, text: string, artifacts: ArtifactInput[]): void {
+  const cards = dedupeArts(artifacts);
+  MD_SRC.set(bubble, text);
+  const body = bubble.querySelector<HTMLElement>('.body')!;
+  render(md(text, mdArgs(cards)), body);
+  if (cards.length) drawCards(areaOf(bubble, body.nextSibling), cards);
+}
 
 /**
- * Merges artifacts into a bot bubble's cards and gives the number of cards added or drawn anew.
- * `final`: the list is the turn's last word and replaces all cards in its order.
+ * Merges artifacts into a bubble's cards and gives the number of cards added or drawn anew. `final`: the list is the
+ * turn's last word and replaces all cards in its order.
  */
 export function mergeArts(
-  _bubble: HTMLElement | null,
-  _list: ArtifactInput[],
-  _options: { final?: boolean } = {},
+  bubble: HTMLElement | null,
+  list: ArtifactInput[],
+  { final = false }: { final?: boolean } = {},
 ): number {
-  return 0;
+  const incoming = dedupeArts(list);
+  if (!bubble || incoming.length === 0) return 0;
+  const area = ARTS_OF.get(bubble) ?? areaOf(bubble, bubble.querySelector('.msg-actions'));
+  const changed = final ? incoming : incoming.filter((card) => isNews(card, area.cards));
+  drawCards(area, final ? incoming : merged(area.cards, changed));
+  nameFiles(bubble, area.cards);
+  return changed.length;
+}
+
+function isNews(card: ArtifactCard, cards: ArtifactCard[]): boolean {
+  const known = cards.find((other) => keyOf(other) === keyOf(card));
+  return known?.id !== card.id || known.source !== card.source || known.description !== card.description;
+}
+
+function merged(cards: ArtifactCard[], changed: ArtifactCard[]): ArtifactCard[] {
+  const all = new Map(cards.map((card) => [keyOf(card), card]));
+  for (const card of changed) all.set(keyOf(card), card);
+  return [...all.values()];
+}
+
+/** The answer may have named a file before it was there. */
+function nameFiles(bubble: HTMLElement, cards: ArtifactCard[]): void {
+  const text = MD_SRC.get(bubble);
+  if (text && /[`\]]/.test(text)) render(md(text, mdArgs(cards)), bubble.querySelector<HTMLElement>('.body')!);
+}
+
+/** Lets an answer refer to the files of its turn. */
+export function mdArgs(artifacts: ArtifactInput[]): MdOptions {
+  return { resolveArt: artRefResolver(artifacts), artSrc: ({ id }) => artUrl(id, 'preview') };
+}
+
+function areaOf(bubble: HTMLElement, before: ChildNode | null): Area {
+  const element = document.createElement('div');
+  element.className = 'msg-arts';
+  element.role = 'group';
+  element.ariaLabel = '本轮成果';
+  bubble.insertBefore(element, before);
+  const area = { element, cards: [], expanded: false };
+  ARTS_OF.set(bubble, area);
+  return area;
+}
+
+function drawCards(area: Area, cards: ArtifactCard[]): void {
+  const isLong = cards.length > ART_FOLD_LIMIT;
+  area.cards = cards;
+  area.expanded &&= isLong;
+  const shown = area.expanded ? cards : cards.slice(0, ART_FOLD_LIMIT);
+  const toggle = () => {
+    area.expanded = !area.expanded;
+    drawCards(area, area.cards);
+  };
+  render(
+    html`${repeat(shown, keyOf, artItem)}
+      ${
+        isLong
+          ? html`<button type="button" class="art-fold quiet small" aria-expanded=${area.expanded} @click=${toggle}>
+            ${area.expanded ? '收起' : `展开全部 ${cards.length} 个`}
+          </button>`
+          : nothing
+      }`,
+    area.element,
+  );
 }

@@ -1,7 +1,10 @@
-import { html, render, type TemplateResult } from 'lit';
+import { html, nothing, render, type TemplateResult } from 'lit';
 import { clockTime } from '../../kit/index.ts';
-import type { ArtifactInput } from './chat-artifacts.ts';
-import { type MdOptions, md } from './markdown/render.ts';
+import { MOCK_BASE } from '../turns/chat-api.ts';
+import type { ArtifactInput } from './artifact-records.ts';
+import { showAnswer } from './chat-artifacts.ts';
+import { $, followEnd, scrollToEnd } from './conversation.ts';
+import { ICON_COPY, ICON_THUMB } from './icons.ts';
 
 export type BubbleRole = 'user' | 'bot';
 
@@ -13,25 +16,25 @@ export interface MessageAttachment {
   relPath: string;
 }
 
-export const ICON_COPY = html``;
-export const ICON_REGEN = html``;
-export const ICON_THUMB = html``;
-
-export function $(id: string): HTMLElement | null {
-  return document.getElementById(id);
-}
-
-/** Appends a bubble to the conversation and scrolls to it. */
+/** Appends a bubble to the conversation and shows it. */
 export function addMsg(
   role: BubbleRole,
   text: string,
-  _meta = '',
-  _attachments: MessageAttachment[] = [],
+  meta = '',
+  attachments: MessageAttachment[] = [],
   artifacts: ArtifactInput[] = [],
 ): HTMLElement {
   const bubble = document.createElement('div');
   bubble.className = `msg ${role}`;
-  render(html`${msgHead()}<div class="body">${md(text, mdArgs(artifacts))}</div>${actionsRow(role)}`, bubble);
+  const isBot = role === 'bot';
+  render(
+    html`${isBot ? msgHead() : attsHtml(attachments)}
+      <div class="body">${isBot ? nothing : text}</div>
+      ${meta ? html`<div class="meta">${meta}</div>` : nothing}
+      ${actionsRow(role)}`,
+    bubble,
+  );
+  if (isBot) showAnswer(bubble, text, artifacts);
   $('msgs')?.append(bubble);
   scrollToEnd();
   return bubble;
@@ -47,28 +50,50 @@ export function addNotice(text: string): void {
 }
 
 export function msgHead(): TemplateResult {
-  return html`<div class="msg-head">Tarnello · ${clockTime()}</div>`;
+  return html`<div class="msg-head"><b>Tarnello</b> · <time>${clockTime()}</time></div>`;
 }
 
-export function actionsRow(_role: BubbleRole = 'bot'): TemplateResult {
-  return html`<div class="msg-actions"></div>`;
+/** Who clicks on these buttons is served by handlers of the whole page. */
+export function actionsRow(role: BubbleRole = 'bot'): TemplateResult {
+  return html`<div class="msg-actions">
+    <time>${clockTime()}</time>
+    <button type="button" class="msg-copy" aria-label="复制" data-tip="复制">${ICON_COPY}</button>
+    <button type="button" class="msg-quote" aria-label="引用这条消息" data-tip="引用">引用</button>
+    ${role === 'bot' ? feedbackButtons() : nothing}
+  </div>`;
 }
 
-/** Lets a bubble's Markdown refer to the files of its turn. */
-export function mdArgs(_artifacts: ArtifactInput[]): MdOptions {
-  return {};
+function feedbackButtons(): TemplateResult {
+  return html`<button type="button" class="msg-like" aria-label="有帮助" data-tip="有帮助">${ICON_THUMB}</button>
+    <button type="button" class="msg-dislike" aria-label="没帮助" data-tip="没帮助">${ICON_THUMB}</button>`;
 }
 
-export function artUrl(id: string, part: 'preview' | 'content'): string {
-  return `/artifacts/${encodeURIComponent(id)}/${part}`;
+function attsHtml(attachments: MessageAttachment[]): TemplateResult | typeof nothing {
+  return attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing;
 }
 
-export function scrollToEnd(): void {
-  const list = $('msgs');
-  if (list) list.scrollTop = list.scrollHeight;
+function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult {
+  const address = `${MOCK_BASE()}/uploads/${encodeURIComponent(relPath.split('/').at(-1)!)}`;
+  if (kind === 'image') {
+    return html`<a class="att-image" href=${address} target="_blank" rel="noopener">
+      <img loading="lazy" alt=${name} src=${address} />
+    </a>`;
+  }
+  if (kind === 'video') return html`<video class="att-video" controls preload="metadata" src=${address}></video>`;
+  return html`<span class="att-file">📄 ${name || '文件'}</span>`;
 }
 
-/** Keeps the end of the conversation in view after a change, but only for a reader who was there. */
-export function followEnd(): void {
-  scrollToEnd();
+// Load errors and successes don't bubble, so they are caught on their way down.
+globalThis.document?.addEventListener('error', ({ target }) => markBroken(target), { capture: true });
+globalThis.document?.addEventListener('load', ({ target }) => target instanceof HTMLImageElement && followEnd(), {
+  capture: true,
+});
+
+function markBroken(image: EventTarget | null): void {
+  const link = image instanceof HTMLImageElement && image.closest('.md-img');
+  if (!link) return;
+  image.remove();
+  link.classList.add('broken');
+  link.removeAttribute('href');
+  link.append('图片加载失败');
 }

@@ -68,7 +68,7 @@ export function endCode(code: CodeLines): void {
 
 function readLine(code: CodeLines, line: string): Token[] {
   const known = HL_LANGS.get(code.language);
-  if (!known) return [line];
+  if (!known) return line ? [line] : [];
   const row: Token[] = [];
   let from = 0;
   const add = (kind: Exclude<Token, string>['kind'], start: number, end: number) => {

@@ -1,16 +1,15 @@
-import type { ArtifactRecord } from '#contracts/chat';
+import type { ArtifactInput } from '../artifact-records.ts';
 
-/** What a reference in a text needs to know of a file. */
-export type ArtifactReference = Pick<ArtifactRecord, 'id'> & Partial<ArtifactRecord>;
+/** A file that a text can refer to. */
+export type ArtifactReference = ArtifactInput & { id: string };
 
 /**
  * Finds an artifact by its path, file name, id or gateway address. Of two files with one name the first in the list is
  * meant, unless the text names the folder too.
  */
-export function artRefResolver(list: ArtifactReference[]): (reference: string) => ArtifactReference | undefined {
+export function artRefResolver(list: ArtifactInput[]): (reference: string) => ArtifactReference | undefined {
   const known = new Map<string, { order: number; artifact: ArtifactReference }>();
-  for (const artifact of list) {
-    if (!artifact.id) continue;
+  for (const artifact of list.filter(hasId)) {
     for (const name of namesOf(artifact)) {
       const key = name.toLowerCase();
       if (key && !known.has(key)) known.set(key, { order: known.size, artifact });
@@ -21,6 +20,10 @@ export function artRefResolver(list: ArtifactReference[]): (reference: string) =
     if (!name) return undefined;
     return (known.get(name) ?? longerPaths(name, known))?.artifact;
   };
+}
+
+function hasId(artifact: ArtifactInput): artifact is ArtifactReference {
+  return Boolean(artifact.id);
 }
 
 function namesOf(artifact: ArtifactReference): string[] {

@@ -67,18 +67,37 @@ function drawTable(table: TableBlock): TemplateResult {
   </div>`;
 }
 
-/** Each line is a box of its own, so that a long program that still grows is not laid out again from its start. */
 function drawCode({ language, rows }: CodeBlock): TemplateResult {
-  return html`<div class="md-code">
-    <div class="code-head">
+  return html`<figure class="md-code">
+    <figcaption class="code-head">
       <span class="lang">${language}</span>
       <button type="button" class="code-copy" aria-label="复制代码">复制</button>
-    </div>
-    <pre class="md-pre"><code class="hl hl-${language}">${rows.map((row, index) => {
-      const end = index < rows.length - 1 ? '\n' : '';
-      return guard([row, end], () => html`<span class="code-line">${row.map(drawToken)}${end}</span>`);
-    })}</code></pre>
-  </div>`;
+    </figcaption>
+    <pre class="md-pre"><code class="hl hl-${language}">${codeParts(rows).map((part, index) =>
+      guard([part[0], part.at(-1)], () => [
+        index ? html`<span hidden>\n</span>` : nothing,
+        html`<span class="code-part">${part.map((row, line) => [line ? '\n' : '', row.map(drawToken)])}</span>`,
+      ]),
+    )}</code></pre>
+  </figure>`;
+}
+
+const PART_LINES = 40;
+
+/**
+ * Lines of code in parts, each a box of its own: a long program that still grows is laid out anew only in its last one.
+ * No part ends with an empty line, which the end of a box would swallow.
+ */
+function codeParts(rows: Token[][]): Token[][][] {
+  const parts: Token[][][] = [];
+  let from = 0;
+  rows.forEach((row, index) => {
+    const full = index - from >= PART_LINES && row.length > 0;
+    if (!full && index < rows.length - 1) return;
+    parts.push(rows.slice(from, index + 1));
+    from = index + 1;
+  });
+  return parts;
 }
 
 function drawToken(token: Token): unknown {
