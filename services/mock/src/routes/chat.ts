@@ -2,12 +2,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, openEventStream, type RouteContext, type RouteSpec, replyJson, textOf } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
+import { currentAccount } from '../accounts/current.ts';
 import { eventText } from '../chat/jobs/job.ts';
 import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';
 import { pipeJobEvents } from '../chat/jobs/stream.ts';
 import { isRefusal } from '../chat/texts/refusal.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
-import { accountId, knownSkills } from '../chat/turn/neighbours.ts';
+import { knownSkills } from '../chat/turn/neighbours.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
 import { ACAO, sseHeaders } from '../http.ts';
@@ -21,7 +22,7 @@ export const routes: RouteSpec[] = [
 ];
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
-  const requester = { appId: appOf(req), accountId: accountId(req), knownSkills: knownSkills() };
+  const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills: knownSkills() };
   const turn = readTurn(isRecord(body) ? body : {}, requester);
   if (isRefusal(turn)) {
     return reply(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });

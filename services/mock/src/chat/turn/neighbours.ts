@@ -1,14 +1,8 @@
 import fs from 'node:fs';
-import type { IncomingMessage } from 'node:http';
-import { appendLine, describeError, installPath } from '#common';
+import { describeError, installPath } from '#common';
 import { getAuditLog } from '../../plane/audit-log.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import type { Turn } from './request.ts';
-
-/** Who is signed in on this machine; empty for nobody. */
-export function accountId(_req: IncomingMessage): string {
-  return '';
-}
 
 export function knownSkills(): string[] {
   const folder = installPath('packages', 'runtime', 'persona', 'skills');
@@ -51,19 +45,5 @@ export function noteSession(turn: Turn, sessionId: string, turns: 0 | 1): void {
     recordSession({ sessionId, title, appId, turns, mode, plugins });
   } catch {
     // without its line the session is listed a little later
-  }
-}
-
-export function recordUsage(record: {
-  sessionId: string;
-  model: string;
-  ms: number;
-  ok: boolean;
-  appId: string;
-}): void {
-  try {
-    appendLine(installPath('var', 'usage', 'requests.jsonl'), { at: Date.now(), ...record });
-  } catch {
-    // a usage line that cannot be written is lost
   }
 }

@@ -1,0 +1,205 @@
+export interface SelfCheckItem {
+  id: 'service' | 'runtime' | 'workspace' | 'capability' | 'model' | 'ocr' | 'disk';
+  name: string;
+  ok: boolean;
+  /** `error` blocks a delivery, `warn` is a hint. */
+  level: 'ok' | 'error' | 'warn';
+  detail: string;
+  /** What the user can do; empty for a check that passed. */
+  hint: string;
+}
+
+export interface SelfCheckReport {
+  /** ISO 8601. */
+  at: string;
+  summary: { total: number; ok: number; failed: number; warned: number };
+  verdict: '全部通过' | '可交付（有提示项）' | '存在阻断项';
+  items: SelfCheckItem[];
+}
+
+/** One release in the release notes. */
+export interface ChangelogEntry {
+  version: string;
+  /** `YYYY-MM-DD`, or empty. */
+  date: string;
+  title: string;
+  /** Markdown. */
+  body: string;
+}
+
+/** One entry of the development history. */
+export type HistoryEntry = Omit<ChangelogEntry, 'version'>;
+
+/** A change of this installation's version, noted when the new one was first seen. */
+export interface UpgradeRecord {
+  at: string;
+  from: string | null;
+  to: string;
+  builtAt: string | null;
+}
+
+export interface AboutInfo {
+  name: string;
+  brand: object;
+  version: string;
+  builtAt: string | null;
+  hostRuntime: string | null;
+  runtime: string;
+  tools: string[];
+  repository: string;
+  homepage: string;
+  changelog: ChangelogEntry[];
+  history: HistoryEntry[];
+  upgrades: UpgradeRecord[];
+  firstSeenAt: string | null;
+  lastUpgradeAt: string | null;
+}
+
+/** The newest release, as a feed describes it. */
+export interface LatestRelease {
+  version: string;
+  size: number;
+  sha256: string;
+  signatureB64: string;
+  downloadKey: string;
+  url: string;
+  mandatory: boolean;
+  /** The lowest version for which this update stays optional. */
+  minFrom: string;
+  notes: string;
+  changelog: string[];
+  publishedAt: unknown;
+  platform: string;
+}
+
+export type UpdateErrorKind =
+  | 'dns'
+  | 'timeout'
+  | 'tls'
+  | 'connect'
+  | 'http'
+  | 'parse'
+  | 'disk'
+  | 'permission'
+  | 'signature'
+  | 'sha256'
+  | 'size'
+  | 'install'
+  | 'health'
+  | 'busy'
+  | 'no_trust_root'
+  | 'offline'
+  | 'unknown';
+
+export interface UpdateAttempt {
+  feed: string;
+  kind: UpdateErrorKind;
+  message: string;
+}
+
+export interface RejectedFeed {
+  feed: string;
+  reason: 'insecure_url';
+}
+
+/** Whether a newer client exists. `checkedAt` is in milliseconds since 1970. */
+export type UpdateCheckView =
+  | { state: 'idle'; enabled: false; current: string; latest: null; checkedAt: number }
+  | {
+      state: 'failed';
+      enabled: true;
+      current: string;
+      latest: null;
+      error: { kind: UpdateErrorKind; message: string };
+      attempts: UpdateAttempt[];
+      rejected: RejectedFeed[];
+      checkedAt: number;
+    }
+  | {
+      state: 'available' | 'up_to_date' | 'ahead';
+      enabled: true;
+      current: string;
+      latest: LatestRelease;
+      forced: boolean;
+      source: string;
+      rejected: RejectedFeed[];
+      checkedAt: number;
+    };
+
+/** One chat turn in the usage log. */
+export interface UsageRecord {
+  /** Milliseconds since 1970. */
+  at: number;
+  sessionId: string;
+  model: string;
+  ms: number;
+  ok: boolean;
+  appId: string;
+}
+
+/** Yuan per million tokens by model; `default` serves every model without an entry of its own. */
+export type PriceTable = Record<string, { input: number; output: number }>;
+
+export interface UsageSummary {
+  /** `since` is in milliseconds since 1970. */
+  window: { days: number; since: number };
+  /** `cost` is an estimate in yuan, here and below. */
+  totals: { requests: number; tokens: number; input: number; output: number; cost: number };
+  /** Every calendar day of the window, oldest first. */
+  byDay: { date: string; requests: number; tokens: number; cost: number }[];
+  byModel: { model: string; requests: number; tokens: number; input: number; output: number; cost: number }[];
+  price: PriceTable;
+}
+
+export interface AcceptanceReport {
+  generatedAt: string;
+  window: { days: number; since: string };
+  version: string;
+  workspace: string;
+  mode: 'local' | 'key';
+  users: { username: string; role: string }[];
+  capability: {
+    total: number;
+    success: number;
+    /** Per cent with one decimal, or "—" without any call. */
+    rate: string;
+    byOutcome: Record<string, number>;
+    byCapability: Record<string, number>;
+    byActor: Record<string, number>;
+  };
+  usage: { requests: number; failures: number };
+  apps: AcceptanceApp[];
+}
+
+export interface AcceptanceApp {
+  name: string;
+  type: string;
+  title: string;
+  capabilities: string[];
+  devices: string[];
+  /** Milliseconds since 1970. */
+  updatedAt: number;
+}
+
+/** A rated answer. */
+export interface RatingRecord {
+  id: string;
+  kind: 'like' | 'dislike';
+  reason: string | null;
+  note: string | null;
+  text: string | null;
+  sessionId: string | null;
+  messageId: string | null;
+  at: string;
+}
+
+/** The feedback form of older pages. */
+export interface FeedbackText {
+  at: string;
+  sessionId: string | null;
+  appId: string | null;
+  rating: number | null;
+  text: string;
+}
+
+export type FeedbackRecord = RatingRecord | FeedbackText;

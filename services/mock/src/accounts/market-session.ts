@@ -1,0 +1,25 @@
+import { isRecord, textOf } from '#common';
+import type { MarketUser } from '#contracts/accounts';
+import type { MarketSessionDoc } from '#contracts/services';
+import { readMarketSessionDoc } from '#runtime';
+
+export const SESSION_LIFETIME_MS = 7 * 86_400_000;
+
+/** The stored sign-in at the market, while it is good. */
+export function marketSession(now = Date.now()): MarketSessionDoc | null {
+  const session = readMarketSessionDoc();
+  if (!isRecord(session?.user) || !session.at || now - session.at > SESSION_LIFETIME_MS) return null;
+  return session;
+}
+
+export function marketUser(): MarketUser | null {
+  const user = marketSession()?.user;
+  return user
+    ? {
+        username: textOf(user.name) || textOf(user.email) || '已登录用户',
+        email: textOf(user.email),
+        role: textOf(user.role) || 'user',
+        services: isRecord(user.services) ? user.services : null,
+      }
+    : null;
+}

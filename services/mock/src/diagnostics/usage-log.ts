@@ -1,0 +1,13 @@
+import { appendLine, installPath } from '#common';
+import type { UsageRecord } from '#contracts/diagnostics';
+
+export const usageFile = () => installPath('var', 'usage', 'requests.jsonl');
+
+/** Notes one chat turn. A line that cannot be written is lost, and the turn goes on. */
+export function recordUsage(turn: Omit<UsageRecord, 'at'>): void {
+  try {
+    appendLine(usageFile(), { at: Date.now(), ...turn });
+  } catch {
+    // the disk is full or read-only
+  }
+}
