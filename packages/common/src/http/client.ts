@@ -22,14 +22,15 @@ export interface FetchResult {
   json: any;
   text: string;
   headers: Headers;
-  /** Why no whole reply came: 'timeout', 'aborted', or the transport's code such as 'ECONNREFUSED'. Else empty. */
+  /** Why no whole reply came: 'timeout', 'aborted', 'invalid_header' or the transport's code, as 'ECONNREFUSED'. */
   error: string;
 }
 
 /** Asks another service and never throws. The time limit covers the whole reply, body included. */
 export async function fetchJson(url: string | URL, options: FetchOptions = {}): Promise<FetchResult> {
   const { body, timeoutMs = 10_000 } = options;
-  const headers = new Headers(options.headers);
+  const headers = headersOf(options.headers);
+  if (!headers) return noReply('invalid_header');
   const plain = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
   if (!plain && !headers.has('content-type')) headers.set('content-type', 'application/json');
   const limit = AbortSignal.timeout(timeoutMs);
@@ -49,11 +50,24 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
       return { ok: false, status, json: undefined, text: '', headers: replyHeaders, error: reason(error) };
     }
   } catch (error) {
-    return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error: reason(error) };
+    return noReply(reason(error));
   }
 
   function reason(error: unknown): string {
     return limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(error);
+  }
+}
+
+function noReply(error: string): FetchResult {
+  return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error };
+}
+
+/** Null when a value cannot be sent. The platform's own error would repeat it, and it may be a key or a token. */
+function headersOf(headers: Record<string, string> | undefined): Headers | null {
+  try {
+    return new Headers(headers);
+  } catch {
+    return null;
   }
 }
 
