@@ -1,5 +1,5 @@
 import { cutPoints, describeError } from '#common/text';
-import { askModel, type Endpoint, type Reply, type ReplyListener, type ToolCall } from './model.ts';
+import { askModel, type Endpoint, type Reply, type ReplyListener, showLife, type ToolCall } from './model.ts';
 import type { Session } from './session.ts';
 import type { Tool } from './tools/tool.ts';
 
@@ -79,16 +79,14 @@ function textOf(reply: Reply): string {
 async function act({ session, tools, listener }: Agent, call: ToolCall): Promise<void> {
   listener.call(call);
   session.record({ type: 'tool/call', data: { callId: call.id, name: call.name, arguments: call.input ?? {} } });
-  const signs = setInterval(() => listener.alive(), 1000); // every tool has a time limit of its own
   let text: string;
   let failed = false;
   try {
-    text = await run(tools, call);
+    text = await showLife(listener, () => run(tools, call)); // every tool has a time limit of its own
   } catch (error) {
     text = describeError(error);
     failed = true;
   }
-  clearInterval(signs);
   text = cutPoints(text, RESULT_CHARS, '\n…（结果过长，已截断）') || '（没有输出）';
   session.result(call.id, text, failed);
   listener.result(call, text, failed);

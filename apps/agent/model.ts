@@ -73,8 +73,18 @@ export async function askModel(endpoint: Endpoint, question: Question, listener:
       if (!(error instanceof ModelError) || !error.passing || reading.begun || !pause) throw error;
       const waitMs = error.retryAfterMs ?? pause;
       if (waitMs > LONGEST_WAIT_MS) throw error;
-      await wait(waitMs);
+      await showLife(listener, () => wait(waitMs));
     }
+  }
+}
+
+/** Tells the listener that a task with a known end goes on, though nothing arrives. */
+export async function showLife<T>(listener: Pick<ReplyListener, 'alive'>, task: () => T | Promise<T>): Promise<T> {
+  const signs = setInterval(() => listener.alive(), 1000);
+  try {
+    return await task();
+  } finally {
+    clearInterval(signs);
   }
 }
 

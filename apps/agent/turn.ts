@@ -2,7 +2,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
-import type { Endpoint, Message } from './model.ts';
+import { type Endpoint, type Message, showLife } from './model.ts';
 import { Output } from './output.ts';
 import { type Profile, rowConfig } from './profile.ts';
 import { Session } from './session.ts';
@@ -31,7 +31,7 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
   const output = new Output(options.json);
   output.line({ type: 'session', sessionId: session.id });
 
-  const toolbox = await openToolbox(profile);
+  const toolbox = await showLife(output, () => openToolbox(profile));
   const team = rowConfig(profile, 'subagent', { maxDepth: 1, maxActiveSubagents: 8 });
   const turn: Turn = {
     home,
