@@ -1,0 +1,240 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { modelScript } from '../doubles/model.ts';
+import { until } from '../support.ts';
+import { openPage } from './browser.ts';
+import { startClient, type TestClient } from './client.ts';
+
+const row = (page: Page, title: string) => page.locator('.session', { hasText: title });
+const rows = (page: Page) => page.locator('.session .title').allInnerTexts();
+const title = (page: Page) => page.locator('#viewTitle').innerText();
+/** Waits until the content frame shows a page. */
+const framed = (page: Page, address: string) =>
+  until(address, () => page.frames()[1]?.url().endsWith(`/${address}`) || undefined);
+/** Says something to the frame page, as the pages inside it do. */
+const tell = (page: Page, message: object) => page.evaluate(`postMessage(${JSON.stringify(message)}, '*')`);
+const dialog = (page: Page) => page.getByRole('dialog');
+
+/** Leaves a session behind, as a turn of another day did; gives its id. */
+async function talk(client: TestClient, message: string): Promise<string> {
+  const { body } = await client.gateway.send('POST', '/chat/stream', {
+    message: `${message} ${modelScript('好')}`,
+    userText: message,
+  });
+  return /"sessionId":"(session-[^"]+)"/.exec(body)?.[1] ?? assert.fail(`no session in ${body}`);
+}
+
+async function openFrame(t: TestContext, client: TestClient, address = 'shell.html'): Promise<Page> {
+  const page = await openPage(t, client.page(address));
+  await page.locator('#sessCount').getByText(/\d/).waitFor();
+  return page;
+}
+
+test('a chat in the frame shows up in the list, runs on elsewhere and says that it has news', async (t) => {
+  const client = await startClient(t);
+  await talk(client, '昨天的报警');
+  const page = await openFrame(t, client);
+  await framed(page, 'chat.html?embed=1');
+  const chat = page.frameLocator('#frame');
+  await chat.locator('#input').fill(`今天的水位 ${modelScript(['高', { wait: 1500 }, '了'])}`);
+  await chat.locator('#input').press('Enter');
+  await row(page, '今天的水位').locator('.live').waitFor();
+  assert.match(await title(page), /^今天的水位/);
+  assert.match(await page.locator('#sessCount').innerText(), /^2 · 1 运行中$/);
+
+  await row(page, '昨天的报警').click();
+  assert.equal(await title(page), '昨天的报警');
+  await chat.locator('.msg.user').getByText('昨天的报警').waitFor();
+  await row(page, '今天的水位').getByText('已完成').waitFor();
+  await page.reload();
+  await chat.locator('.msg.user').getByText('昨天的报警').waitFor();
+
+  await row(page, '今天的水位').click();
+  await chat.locator('.msg.bot').getByText('高了').waitFor();
+  assert.equal(await row(page, '今天的水位').locator('.news').count(), 0);
+  await page.locator('#newChat').click();
+  await framed(page, 'chat.html?embed=1&new=1');
+  assert.equal(await title(page), '新工作');
+});
+
+test('sessions are renamed, filed, searched and deleted where they stand', async (t) => {
+  const client = await startClient(t);
+  for (const message of ['水泵', '风机', 'Camera']) await talk(client, message);
+  const page = await openFrame(t, client);
+  assert.deepEqual(await rows(page), ['Camera', '风机', '水泵']);
+
+  await row(page, '水泵').focus();
+  await page.keyboard.press('F2');
+  await dialog(page).locator('input').fill('  ');
+  await page.keyboard.press('Enter');
+  await dialog(page).locator('input').fill('三号线 <b>水泵</b>');
+  await page.keyboard.press('Enter');
+  await row(page, '三号线 <b>水泵</b>').waitFor();
+  assert.equal(await page.evaluate('document.activeElement.className'), 'session', 'the focus went back');
+
+  await page.locator('#newFolder').click();
+  const name = dialog(page).locator('input');
+  await name.fill('字'.repeat(21));
+  await page.keyboard.press('Enter');
+  await dialog(page).getByText('文件夹名称最多 20 个字').waitFor();
+  await name.fill('  巡检   一组 ');
+  await page.keyboard.press('Enter');
+  const folder = page.locator('.folder', { hasText: '巡检 一组' });
+  await folder.getByText('这个文件夹还没有会话').waitFor();
+  await page.locator('#newFolder').click();
+  await name.fill('巡检 一组');
+  await page.keyboard.press('Enter');
+  await dialog(page).getByText('已经有叫「巡检 一组」的文件夹了').waitFor();
+  await page.keyboard.press('Escape');
+
+  await row(page, '风机').click({ button: 'right' });
+  await page.getByRole('menu').getByText('巡检 一组').click();
+  await folder.locator('.session', { hasText: '风机' }).waitFor();
+  await row(page, 'Camera').dragTo(folder);
+  await folder.locator('.session', { hasText: 'Camera' }).waitFor();
+  await row(page, '风机').dragTo(row(page, '三号线'));
+  await page.locator('#sessionList > [role=list] .session', { hasText: '风机' }).waitFor();
+
+  await page.locator('#sessSearch').fill('camera');
+  await page.locator('.folder').waitFor({ state: 'detached' });
+  assert.deepEqual(await rows(page), ['Camera']);
+  await page.locator('#sessSearch').fill('zz');
+  await page.getByText('没有匹配的会话').waitFor();
+  await page.locator('#sessSearchClear').click();
+
+  await folder.locator('.folder-head').click({ button: 'right' });
+  await page.getByRole('menu').getByText('解散文件夹').click();
+  await dialog(page).getByRole('button', { name: '解散' }).click();
+  await folder.waitFor({ state: 'detached' });
+
+  await row(page, '风机').click();
+  await row(page, '风机').press('Delete');
+  await dialog(page).getByRole('button', { name: '删除' }).click();
+  await row(page, '风机').waitFor({ state: 'detached' });
+  await framed(page, 'chat.html?embed=1&new=1');
+  assert.equal((await client.gateway.get('/sessions')).body.data.sessions.length, 2);
+});
+
+test('a gateway that is away leaves a frame that can be used and says what is wrong', async (t) => {
+  const client = await startClient(t);
+  await talk(client, '水泵');
+  const page = await openFrame(t, client);
+  await row(page, '水泵').focus();
+  await client.gateway.kill();
+  await page.keyboard.press('Delete');
+  await dialog(page).getByRole('button', { name: '删除' }).click();
+  await dialog(page).getByText('网关不可达，稍后再试').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('会话列表不可用').waitFor();
+  assert.equal(await page.locator('#sessCount').innerText(), '—');
+  await page.reload();
+  await page.locator('#statText').getByText('本地服务未响应').waitFor();
+  await page.locator('#menuHelp').click();
+  await page.getByRole('menuitem', { name: '使用说明' }).click();
+  await page.frameLocator('#frame').getByRole('heading', { name: '使用说明' }).waitFor();
+});
+
+test('every view has its address, its place in the navigation and a word when it is not there yet', async (t) => {
+  const client = await startClient(t);
+  const current = (page: Page) => page.locator('#navigation [aria-current=page]').allInnerTexts();
+  const starts: [address: string, page: string, highlighted: string[]][] = [
+    ['shell.html?view=audit', 'audit.html', []],
+    ['shell.html?section=catalog', 'catalog.html', ['我的数据']],
+    ['shell.html?view=nowhere', 'chat.html', ['新工作']],
+  ];
+  for (const [address, shown, highlighted] of starts) {
+    const page = await openFrame(t, client, address);
+    await framed(page, `${shown}?embed=1`);
+    assert.deepEqual(await current(page), highlighted, address);
+  }
+  const page = await openFrame(t, client);
+  await tell(page, { type: 'davudov:goto', view: 'cap' });
+  await page.getByText('「能力调测」这个页面还没有开放').waitFor();
+  assert.equal(await page.locator('#toolbar').isVisible(), false);
+  await page.getByText('返回新工作').click();
+  await page.frameLocator('#frame').locator('#input').waitFor();
+
+  await page.evaluate(`localStorage.setItem('davudov.market', 'http://127.0.0.1:1/shop//')`);
+  const storefront = page.waitForRequest('http://127.0.0.1:1/shop/?embed=1');
+  await page.keyboard.press('Control+4');
+  await storefront;
+  await page.locator('#marketAdmin').waitFor();
+  assert.equal(await title(page), '应用市场');
+
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('sett');
+  await page.keyboard.press('Enter');
+  await framed(page, 'settings.html?embed=1');
+});
+
+test('a view that is loaded stays as it is until the configuration changed', async (t) => {
+  const client = await startClient(t);
+  const page = await openFrame(t, client);
+  let loads = 0;
+  await page.route('**/mydata.html*', (route) => {
+    loads++;
+    return route.fulfill({ contentType: 'text/html', body: '<p>data' });
+  });
+  const open = async () => {
+    await page.locator('[data-view=mydata]').click();
+    await page.frameLocator('#frame').getByText('data').waitFor();
+  };
+  await open();
+  await open();
+  assert.equal(loads, 1);
+  await tell(page, { type: 'davudov:config-changed' });
+  const again = page.waitForRequest('**/mydata.html*');
+  await page.locator('[data-view=mydata]').click();
+  await again;
+});
+
+test('language, text size and theme hold in every document at once and come back the same', async (t) => {
+  const client = await startClient(t);
+  const page = await openFrame(t, client);
+  const texts = () =>
+    page.evaluate<string>(`[...document.querySelectorAll('.title-bar, .side')].map((e) => e.innerText).join()`);
+  const chinese = await texts();
+  const inFrame = page.frames()[1]!;
+  const choose = (lang: string) => inFrame.evaluate(`davudovPrefs.setLang('${lang}')`);
+  await choose('en');
+  await page.getByText('My apps').waitFor();
+  const english = await texts();
+  assert.doesNotMatch(english, /[\u4e00-\u9fff]/, 'everything that the frame says has its English');
+  await choose('zh-CN');
+  await page.getByText('我的应用').waitFor();
+  assert.equal(await texts(), chinese);
+  await choose('en');
+  await page.getByText('My apps').waitFor();
+  assert.equal(await texts(), english);
+
+  await inFrame.evaluate(`davudovPrefs.setFont('lg'); davudovPrefs.setFont('huge'); davudovTheme.apply('classic')`);
+  await page.locator('html[data-theme=classic][data-font=lg]').waitFor({ state: 'attached' });
+  assert.equal(await page.evaluate('getComputedStyle(document.body).fontSize'), '16.1px');
+  assert.equal(await page.evaluate(`davudovTheme.apply('dark')`), 'brand');
+  await page.frameLocator('#frame').locator('html[data-theme=brand]').waitFor({ state: 'attached' });
+});
+
+test('the side column keeps the width that the user gave it', async (t) => {
+  const client = await startClient(t);
+  const page = await openFrame(t, client);
+  const width = () => page.locator('.side').evaluate((side) => side.getBoundingClientRect().width);
+  const drag = async (to: number, end: () => Promise<void>) => {
+    await page.mouse.move(await width(), 400);
+    await page.mouse.down();
+    await page.mouse.move(to, 400, { steps: 3 });
+    await end();
+  };
+  await drag(400, () => page.mouse.up());
+  assert.equal(Math.round(await width()), 400);
+  await drag(300, () => page.keyboard.press('Escape'));
+  await page.mouse.up();
+  assert.equal(Math.round(await width()), 400);
+  await page.setViewportSize({ width: 700, height: 800 });
+  assert.equal(await width(), 180);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.reload();
+  assert.equal(Math.round(await width()), 400);
+  await page.locator('#splitter').dblclick();
+  assert.equal(await width(), 232);
+});
