@@ -1,6 +1,7 @@
 export * from './abilities/engine-rows.ts';
 export * from './abilities/patch.ts';
 export * from './abilities/settings.ts';
+export * from './brand.ts';
 export * from './launch/engine.ts';
 export * from './launch/launch.ts';
 export * from './launch/patch-files.ts';
