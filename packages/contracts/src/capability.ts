@@ -154,3 +154,16 @@ export interface EngineProperty {
   occurredAtMs: number | null;
   displayOrder: number;
 }
+
+/** What an app has used of the data that it was granted, counted over its newest calls. */
+export interface AppDataUsage {
+  appId: string;
+  /** Most called first. */
+  nodes: { system: string; deviceType: string; dataDomain: string; calls: number; denied: number; granted: boolean }[];
+  calls: number;
+  denied: number;
+  lastUsedAt: string | null;
+  /** Grants in force; absent when there are none. */
+  grantCount?: number;
+  note?: string;
+}

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { describeError, fetchJson, isRecord, readBody, textOf } from '#common';
 import type { ServicesConfig } from '#contracts/services';
-import { sendJson } from '../http.ts';
+import { type Answer, refusal, sendAnswer, success } from './answer.ts';
 
 /** Entries that the data asset service took over. */
 const MOVED: [RegExp, string][] = [
@@ -22,11 +22,6 @@ const KEY_MISSING =
 
 type DataSettings = ServicesConfig['data'];
 
-interface Answer {
-  status: number;
-  body: unknown;
-}
-
 export function isDataPlanePath(pathname: string): boolean {
   return FORWARD.test(pathname) || [...MOVED, ...LEGACY].some(([path]) => path.test(pathname));
 }
@@ -42,8 +37,7 @@ export async function handleDataPlane(
   data: DataSettings,
 ): Promise<boolean> {
   if (!isDataPlanePath(url.pathname)) return false;
-  const { status, body } = await answer(req, res, url, data);
-  sendJson(res, status, body);
+  sendAnswer(res, await answer(req, res, url, data));
   return true;
 }
 
@@ -109,7 +103,7 @@ function pickCapability(data: unknown, id: string): Answer {
   const entries = isRecord(data) && Array.isArray(data.capabilities) ? data.capabilities : [];
   const entry = entries.find((one) => isRecord(one) && (one.id === id || one.tool === id));
   if (!entry) return { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
-  return { status: 200, body: { code: 0, message: 'success', data: entry } };
+  return success(entry);
 }
 
 function decoded(segment: string): string {
@@ -155,8 +149,4 @@ async function callUpstream(
 
 function unreachable(base: string, error: string): Answer {
   return refusal(503, 'data_service_unreachable', `数据资产服务不可达（${base}）：${error}`);
-}
-
-function refusal(status: number, reason: string, message: string): Answer {
-  return { status, body: { code: status, reason, message } };
 }

@@ -1,0 +1,59 @@
+import { isRecord, type RouteContext, textOf } from '#common';
+import type { Grant } from '#contracts/authorization';
+import { resolveActor } from '../accounts/current.ts';
+import { type Answer, answerRoute, refusal, success } from '../plane/answer.ts';
+import { callFailure } from '../plane/call-failure.ts';
+import { appContext, permissionTier } from '../plane/caller.ts';
+import { SERVICE } from '../plane/service.ts';
+
+export const routes = [
+  answerRoute('GET', '/cap/list', () => explained(() => success(SERVICE.list()))),
+  answerRoute('GET', '/cap/grants', listGrants),
+  answerRoute('GET', '/cap/:capId', ({ params }) => explained(() => findCapability(params.capId!))),
+  answerRoute('POST', '/cap/invoke', (ctx) => {
+    const { capId, params } = isRecord(ctx.body) ? ctx.body : {};
+    if (!textOf(capId)) return { status: 400, body: { code: 4400, message: 'capId_required' } };
+    return explained(() => invoke(ctx, textOf(capId), params, ['set', 'control']));
+  }),
+  answerRoute('POST', '/cap/:capId/invoke', (ctx) =>
+    explained(() => invoke(ctx, ctx.params.capId!, ctx.body, ['set'])),
+  ),
+];
+
+async function explained(answer: () => Answer | Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer();
+  } catch (error) {
+    return callFailure(error);
+  }
+}
+
+/** A viewer may call nothing whose name has one of `writeWords` in it. */
+async function invoke({ req }: RouteContext, capId: string, params: unknown, writeWords: string[]): Promise<Answer> {
+  const app = await appContext(req);
+  const { username: actor, role } = resolveActor(req);
+  if (role === 'viewer' && writeWords.some((word) => capId.includes(word))) {
+    return refusal(403, 'role_viewer', 'viewer 角色无写权限', undefined, 4403);
+  }
+  const context = { ...app, ...permissionTier(), actor };
+  const result = await SERVICE.invoke(capId, isRecord(params) ? params : {}, context);
+  return success(result, result.requiresApproval ? 202 : 200);
+}
+
+function findCapability(capId: string): Answer {
+  const entry = SERVICE.list().capabilities.find(({ id, tool }) => id === capId || tool === capId);
+  if (entry) return success(entry);
+  return { status: 404, body: { code: 4404, message: `capability_not_found: ${capId}` } };
+}
+
+function listGrants(): Answer {
+  const grants = SERVICE.guard.store.list().map(grantView);
+  return success({ authzEnabled: SERVICE.authzEnabled, count: grants.length, grants });
+}
+
+function grantView(grant: Grant) {
+  const { grantId, appId, capabilityId, access, scope, requireApproval, expiresAt, timeWindow, status } = grant;
+  const hours = timeWindow && { from: timeWindow.from, to: timeWindow.to, rule: timeWindow.rule };
+  const deviceIds = scope.deviceIds ?? null;
+  return { grantId, appId, capabilityId, access, deviceIds, requireApproval, expiresAt, timeWindow: hours, status };
+}
