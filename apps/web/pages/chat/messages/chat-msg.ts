@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
-import { clockTime } from '../../kit/index.ts';
+import { clockTime, toast } from '../../kit/index.ts';
 import { MOCK_BASE } from '../turns/chat-api.ts';
-import type { ArtifactInput } from './artifact-records.ts';
-import { showAnswer } from './chat-artifacts.ts';
+import type { ArtifactInput } from './artifacts/artifact-records.ts';
+import { showAnswer } from './artifacts/chat-artifacts.ts';
 import { $, followEnd, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
 
@@ -26,15 +26,12 @@ export function addMsg(
 ): HTMLElement {
   const bubble = document.createElement('div');
   bubble.className = `msg ${role}`;
-  const isBot = role === 'bot';
   render(
-    html`${isBot ? msgHead() : attsHtml(attachments)}
-      <div class="body">${isBot ? nothing : text}</div>
-      ${meta ? html`<div class="meta">${meta}</div>` : nothing}
-      ${actionsRow(role)}`,
+    html`${role === 'bot' ? html`${msgHead()}<div class="body"></div>` : userHtml(text, attachments)}
+      ${meta ? html`<div class="meta">${meta}</div>` : nothing} ${actionsRow(role)}`,
     bubble,
   );
-  if (isBot) showAnswer(bubble, text, artifacts);
+  if (role === 'bot') showAnswer(bubble, text, artifacts);
   $('msgs')?.append(bubble);
   scrollToEnd();
   return bubble;
@@ -53,7 +50,7 @@ export function msgHead(): TemplateResult {
   return html`<div class="msg-head"><b>Tarnello</b> · <time>${clockTime()}</time></div>`;
 }
 
-/** Who clicks on these buttons is served by handlers of the whole page. */
+/** The buttons carry no handlers of their own: the page's act on them. */
 export function actionsRow(role: BubbleRole = 'bot'): TemplateResult {
   return html`<div class="msg-actions">
     <time>${clockTime()}</time>
@@ -68,8 +65,9 @@ function feedbackButtons(): TemplateResult {
     <button type="button" class="msg-dislike" aria-label="没帮助" data-tip="没帮助">${ICON_THUMB}</button>`;
 }
 
-function attsHtml(attachments: MessageAttachment[]): TemplateResult | typeof nothing {
-  return attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing;
+function userHtml(text: string, attachments: MessageAttachment[]): TemplateResult {
+  return html`${attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing}
+    <div class="body">${text}</div>`;
 }
 
 function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult {
@@ -82,6 +80,11 @@ function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult 
   if (kind === 'video') return html`<video class="att-video" controls preload="metadata" src=${address}></video>`;
   return html`<span class="att-file">📄 ${name || '文件'}</span>`;
 }
+
+globalThis.document?.addEventListener('click', ({ target }) => {
+  const later = target instanceof Element && target.closest('.msg-quote, .msg-like, .msg-dislike');
+  if (later) toast('这个功能还没有开放，会随以后的版本提供。');
+});
 
 // Load errors and successes don't bubble, so they are caught on their way down.
 globalThis.document?.addEventListener('error', ({ target }) => markBroken(target), { capture: true });

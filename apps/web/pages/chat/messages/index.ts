@@ -1,7 +1,8 @@
-export { artUrl } from './artifact-card.ts';
-export type { ArtifactInput } from './artifact-records.ts';
-export { mdArgs, mergeArts } from './chat-artifacts.ts';
-export { normalizeQuestion, type PanelQuestion, selectionLabel } from './chat-askpanel.ts';
+export { artUrl } from './artifacts/artifact-actions.ts';
+export type { ArtifactInput } from './artifacts/artifact-records.ts';
+export { mdArgs, mergeArts } from './artifacts/chat-artifacts.ts';
+export { normalizeQuestion, type PanelQuestion, selectionLabel } from './ask/chat-askpanel.ts';
+export { askNotice, clearAskNotices, closeAskPanel, onAskDone, openAskPanel } from './ask/chat-panel.ts';
 export { fmtSize, fmtTok, friendlyError, relTime } from './chat-fmt.ts';
 export {
   actionsRow,
@@ -11,7 +12,10 @@ export {
   type MessageAttachment,
   msgHead,
 } from './chat-msg.ts';
-export { askNotice, clearAskNotices, closeAskPanel, onAskDone, openAskPanel } from './chat-panel.ts';
+export { $, followEnd, scrollToEnd } from './conversation.ts';
+export { ICON_COPY, ICON_REGEN, ICON_THUMB } from './icons.ts';
+export { type MdOptions, md } from './markdown/render.ts';
+export { type MdStream, streamMd } from './markdown/stream.ts';
 export {
   eventsFromSnapshot,
   sessionUrl,
@@ -20,10 +24,6 @@ export {
   type TimelineStep,
   timelineFromEvents,
   traceJson,
-} from './chat-runview.ts';
-export { runTextHintMaybe, runViewHtml, stepsHtml } from './chat-steps.ts';
-export { $, followEnd, scrollToEnd } from './conversation.ts';
-export { ICON_COPY, ICON_REGEN, ICON_THUMB } from './icons.ts';
-export { type MdOptions, md } from './markdown/render.ts';
-export { type MdStream, streamMd } from './markdown/stream.ts';
-export { elapsedText, stepText } from './step-texts.ts';
+} from './steps/chat-runview.ts';
+export { runTextHintMaybe, runViewHtml, stepsHtml } from './steps/chat-steps.ts';
+export { elapsedText, stepText } from './steps/step-texts.ts';

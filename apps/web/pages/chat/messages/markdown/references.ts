@@ -1,4 +1,4 @@
-import type { ArtifactInput } from '../artifact-records.ts';
+import type { ArtifactInput } from '../artifacts/artifact-records.ts';
 
 /** A file that a text can refer to. */
 export type ArtifactReference = ArtifactInput & { id: string };

@@ -1,9 +1,11 @@
 import { html, nothing, render } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import { artItem, artUrl } from './artifact-card.ts';
+import { artRefResolver } from '../markdown/references.ts';
+import { type MdOptions, md } from '../markdown/render.ts';
+import { artUrl } from './artifact-actions.ts';
+import { artItem } from './artifact-card.ts';
 import { type ArtifactCard, type ArtifactInput, dedupeArts, keyOf } from './artifact-records.ts';
-import { artRefResolver } from './markdown/references.ts';
-import { type MdOptions, md } from './markdown/render.ts';
+import { openArtifactPreview } from './chat-preview.ts';
 
 /** The files of a bot bubble: what its cards show. */
 interface Area {
@@ -100,3 +102,14 @@ function drawCards(area: Area, cards: ArtifactCard[]): void {
     area.element,
   );
 }
+
+// A click on a file or picture that an answer names opens it on the page; with a key held the browser does as ever.
+globalThis.document?.addEventListener('click', (event) => {
+  const { target, ctrlKey, metaKey, shiftKey, altKey } = event;
+  const reference = target instanceof Element && target.closest<HTMLElement>('.body [data-art]');
+  if (!reference || ctrlKey || metaKey || shiftKey || altKey) return;
+  event.preventDefault();
+  const { art: id, artName: name, artKind: kind, artRel: relPath, artSize: size } = reference.dataset;
+  const [card] = dedupeArts([{ id, name, kind: kind as ArtifactCard['kind'], relPath, size: Number(size) }]);
+  if (card) openArtifactPreview(card);
+});

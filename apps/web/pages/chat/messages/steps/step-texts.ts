@@ -1,5 +1,5 @@
 import { cutUnits } from '#common/text';
-import { twoDigits } from '../../kit/index.ts';
+import { twoDigits } from '../../../kit/index.ts';
 
 /** What each tool does, in plain words: as a step of the list, and while it runs. */
 const TOOLS = new Map([

@@ -1,12 +1,12 @@
 import type { AskDoneEvent, AskQuestion } from '#contracts/chat';
-import { request } from '../../kit/index.ts';
-import { MOCK_BASE } from '../turns/chat-api.ts';
-import { askNoted, askSeen, S } from '../turns/chat-state.ts';
+import { request } from '../../../kit/index.ts';
+import { MOCK_BASE } from '../../turns/chat-api.ts';
+import { askNoted, askSeen, S } from '../../turns/chat-state.ts';
+import { addNotice } from '../chat-msg.ts';
+import { $, scrollToEnd } from '../conversation.ts';
+import { runTextHintMaybe } from '../steps/chat-steps.ts';
 import { type AskPanelController, mountAskPanel } from './ask-card.ts';
 import { type AskAnswer, normalizeQuestion, type PanelQuestion, selectionLabel } from './chat-askpanel.ts';
-import { addNotice } from './chat-msg.ts';
-import { runTextHintMaybe } from './chat-steps.ts';
-import { $, scrollToEnd } from './conversation.ts';
 
 /** The one panel of the page. A question lives on its job, so whoever puts the panel away loses nothing. */
 let panel: { jobId: string; controller: AskPanelController } | undefined;

@@ -1,0 +1,33 @@
+import { desktopBridge, toast } from '../../../kit/index.ts';
+import { MOCK_BASE } from '../../turns/chat-api.ts';
+
+/** The gateway serves a file by its id alone, never by a path. */
+export function artUrl(id: string, part: 'preview' | 'content'): string {
+  return `${MOCK_BASE()}/artifacts/${encodeURIComponent(id)}/${part}`;
+}
+
+export function revealArtifact(id: string): Promise<void> {
+  return onDesktop('reveal', id, '网页形态不支持在本机文件夹中显示', '已在文件夹中显示', '定位失败');
+}
+
+export function openArtifactNative(id: string): Promise<void> {
+  return onDesktop('open', id, '网页形态不支持用本机应用打开', '已用默认应用打开', '打开失败');
+}
+
+/** The desktop host alone turns an id into a path of this machine. */
+async function onDesktop(
+  action: 'reveal' | 'open',
+  id: string,
+  absent: string,
+  done: string,
+  failed: string,
+): Promise<void> {
+  const host = desktopBridge()?.artifact;
+  if (!host) return toast(absent);
+  try {
+    const reply = await host[action](id);
+    toast(reply.ok ? done : `${failed}：${reply.message || '未知原因'}`);
+  } catch (fault) {
+    toast(`${failed}：${(fault as Error).message || '本机能力不可用'}`);
+  }
+}
