@@ -1,5 +1,14 @@
 import type { ArtifactKind, ArtifactSource } from './chat.ts';
 
+/** Where an artifact was found, in the user's words. */
+export const ARTIFACT_SOURCE_LABEL: Record<ArtifactSource, string> = {
+  present: '交付',
+  write: '生成',
+  subagent: '子智能体',
+  detail: '详版',
+  workspace: '工作区',
+};
+
 /** What a page learns about one artifact, read from the file as it is now. */
 export interface ArtifactMeta {
   id: string;
@@ -55,6 +64,13 @@ export interface CleanupReport {
 
 /** `binary` and `too_large` files are only named: their contents can't be compared. */
 export type ChangeStatus = 'added' | 'modified' | 'binary' | 'too_large';
+
+export const CHANGE_STATUS_MESSAGE: Record<ChangeStatus, string> = {
+  added: '新增文件（整篇都是新增行）',
+  modified: '已修改',
+  binary: '二进制文件，已变化（不可对比）',
+  too_large: '文件较大，只列出变化',
+};
 
 /** One file that a turn changed. */
 export interface ChangeRow {

@@ -116,7 +116,7 @@ function reject(code: RejectionCode, message: string): Rejection {
   return { ok: false, code, message };
 }
 
-function unreadable(): Rejection {
+export function unreadable(): Rejection {
   return reject('not_found', '文件读不出来（可能已被删除）');
 }
 

@@ -1,15 +1,11 @@
 import { describeError } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
-import type { TurnEvent } from '#contracts/turns';
-import {
-  ARTIFACT_SOURCE_LABEL,
-  buildTurnRecord,
-  type ChangedFile,
-  createArtifactCollector,
-  createChangeWatcher,
-  createWorkspaceWatcher,
-  saveTurnRecord,
-} from './watchers.ts';
+import { ARTIFACT_SOURCE_LABEL } from '#contracts/outcomes';
+import type { ToolEvent, TurnEvent } from '#contracts/turns';
+import { buildTurnRecord, saveTurnRecord } from '../../outcomes/change-records.ts';
+import { createChangeWatcher } from '../../outcomes/change-watcher.ts';
+import { type ArtifactCollector, createArtifactCollector } from '../../outcomes/collector.ts';
+import { type ChangedFile, createWorkspaceWatcher } from '../../outcomes/workspace-diff.ts';
 
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
 export interface TurnOutcomes {
@@ -34,30 +30,45 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
   const collector = createArtifactCollector({ messageId: turnId });
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
+  /** Until a call has ended, the file that it writes is missing or still the old one. */
+  const openCalls = new Map<string, ToolEvent>();
   let textsKept = false;
   let changed: ChangedFile[] = [];
 
+  function observe(event: TurnEvent): ArtifactRecord[] {
+    if (event.kind === 'tool' && event.callId) {
+      openCalls.set(event.callId, event);
+      return [];
+    }
+    if (event.kind !== 'tool_result') return revealed(collector, event);
+    const call = openCalls.get(event.callId);
+    openCalls.delete(event.callId);
+    // A write that failed left nothing; of several declared files only one may have been wrong.
+    const counts = event.status === 'completed' || call?.name === 'present';
+    return call && counts ? revealed(collector, call) : [];
+  }
+
   function sweep(): ArtifactRecord[] {
+    const cutOff = [...openCalls.values()].flatMap((call) => revealed(collector, call));
     const found = files.stop();
     warnAll('工作区兜底', found.warnings);
     if (found.truncated) console.warn('[davudov] 工作区条目超过上限，本轮兜底只覆盖前一部分');
     changed = found.candidates;
     const added = collector.addWorkspace(found.artifacts);
     if (added.length) {
-      const counts = `对比 ${found.changed} 个变化文件，用时 ${found.ms}ms`;
+      const counts = `对比 ${changed.length} 个变化文件，用时 ${found.ms}ms`;
       console.log(`[davudov] 工作区兜底：本轮新增 ${added.length} 个成果（${counts}）`);
     }
-    return added;
+    return [...cutOff, ...added];
   }
 
   function saveChanges(sessionId: string): number {
-    const found = texts.stop({ candidates: changed });
+    const found = texts.stop(changed);
     warnAll('改动快照', found.warnings);
     if (!found.files.length) return 0;
-    const record = buildTurnRecord({ sessionId, turnId, files: found.files });
-    const saved = saveTurnRecord({ sessionId, turnId, record });
+    const saved = saveTurnRecord(buildTurnRecord({ sessionId, turnId, files: found.files }));
     if (saved.ok) {
-      const counts = `${saved.bytes} 字节，用时 ${found.ms}ms，裁剪 ${saved.pruned.removed} 轮`;
+      const counts = `${saved.bytes} 字节，用时 ${found.ms}ms，裁剪 ${saved.removed} 轮`;
       console.log(`[davudov] 改动快照：本轮 ${found.files.length} 个文件（${counts}）`);
     } else console.warn(`[davudov] 改动快照落盘失败（不影响对话）：${saved.error}`);
     return found.files.length;
@@ -66,25 +77,23 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
   return {
     begin: () =>
       attempt('改动快照失败', undefined, () => {
-        const { entries } = files.start();
-        const kept = texts.start({ entries });
-        textsKept = kept.ok;
-        warnAll('改动快照', kept.warnings);
+        warnAll('改动快照', texts.start(files.start()).warnings);
+        textsKept = true;
       }),
-    observe: (event) => attempt('成果采集失败', [], () => revealed(collector, event)),
+    observe: (event) => attempt('成果采集失败', [], () => observe(event)),
     sweep: () => attempt('工作区兜底失败', [], sweep),
     artifacts: () =>
       attempt('成果采集失败', [], () => {
         warnAll('成果采集', collector.warnings());
-        return collector.finalize(turnId);
+        return collector.list();
       }),
     saveChanges: (sessionId) =>
       textsKept && turnId && sessionId ? attempt('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
   };
 }
 
-function revealed(collector: ReturnType<typeof createArtifactCollector>, event: TurnEvent): ArtifactRecord[] {
-  if (event.kind === 'agent') return event.files.length ? collector.addSubagent(event.files) : [];
+function revealed(collector: ArtifactCollector, event: TurnEvent): ArtifactRecord[] {
+  if (event.kind === 'agent') return collector.addSubagent(event.files);
   if (event.kind === 'tool' && event.name === 'present') return collector.observePresent(event);
   const record = collector.observe(event);
   return record ? [record] : [];

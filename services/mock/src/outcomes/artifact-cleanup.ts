@@ -1,0 +1,80 @@
+import { setImmediate as letOthersRun } from 'node:timers/promises';
+import type { ArtifactRecord } from '#contracts/chat';
+import type { CleanupReport } from '#contracts/outcomes';
+import { type ChatStore, tryChatStore } from '../store/index.ts';
+import { type ArtifactRefusal, STORE_CLOSED } from './artifact-access.ts';
+import { checkArtifactFile, type RejectionCode } from './file-check.ts';
+
+const SESSIONS_MAX = 500;
+
+/** Removes records whose files are gone or can't be read, from one session or from the newest ones. No file is touched. */
+export async function cleanUpArtifacts(
+  sessionId: string,
+): Promise<{ ok: true; data: CleanupReport } | ArtifactRefusal> {
+  const store = await tryChatStore('POST /artifacts/cleanup');
+  if (!store) return STORE_CLOSED;
+  const sessions = sessionId ? [sessionId] : await listedSessions(store);
+  const report: CleanupReport = {
+    sessionId,
+    allSessions: !sessionId,
+    sessions: sessions.length,
+    checked: 0,
+    removed: 0,
+    kept: 0,
+    messages: 0,
+    codes: {},
+    removedIds: [],
+  };
+  for (const id of sessions) {
+    await letOthersRun();
+    const messages = await store.getMessages(id, { newest: true }).catch(() => null);
+    if (sessionId && !messages) return { ...STORE_CLOSED, message: '会话库读取失败，稍后再试' };
+    if (sessionId && !messages?.length && !(await store.getSession(id).catch(() => null))) {
+      return { ok: false, code: 'session_not_found', message: '这个会话不存在（可能已被删除）' };
+    }
+    for (const { id, role, artifacts } of messages ?? []) {
+      if (role === 'assistant' && artifacts.length) await cleanUpMessage(store, id, artifacts, report);
+    }
+  }
+  if (report.removed) {
+    const counts = `检查 ${report.checked} 条，清掉 ${report.removed} 条失效记录`;
+    console.log(`[davudov] 成果记录清理：${counts}（未删除任何工作区文件）`);
+  }
+  return { ok: true, data: report };
+}
+
+async function listedSessions(store: ChatStore): Promise<string[]> {
+  const sessions = await store.listSessions({ limit: SESSIONS_MAX }).catch(() => []);
+  return sessions.map((session) => session.id);
+}
+
+async function cleanUpMessage(
+  store: ChatStore,
+  messageId: number,
+  artifacts: ArtifactRecord[],
+  report: CleanupReport,
+): Promise<void> {
+  const faults = artifacts.map((artifact) => faultOf(artifact));
+  const kept = artifacts.filter((_, i) => !faults[i]);
+  report.checked += artifacts.length;
+  const rewritten =
+    kept.length < artifacts.length && (await store.setMessageArtifacts(messageId, kept).catch(() => false));
+  if (!rewritten) {
+    report.kept += artifacts.length;
+    return;
+  }
+  report.messages++;
+  report.kept += kept.length;
+  for (const [i, code] of faults.entries()) {
+    if (!code) continue;
+    report.removed++;
+    report.codes[code] = (report.codes[code] ?? 0) + 1;
+    if (artifacts[i]?.id) report.removedIds.push(artifacts[i].id);
+  }
+}
+
+/** A file that has grown too large to be shown can still be opened, so its record stays. */
+function faultOf(artifact: ArtifactRecord | null): RejectionCode | null {
+  const check = checkArtifactFile({ candidate: artifact?.relPath ?? '', maxBytes: Number.POSITIVE_INFINITY });
+  return check.ok ? null : check.code;
+}

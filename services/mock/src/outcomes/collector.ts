@@ -1,0 +1,117 @@
+import { cutUnits, isRecord, textOf } from '#common';
+import type { ArtifactRecord, ArtifactSource } from '#contracts/chat';
+import type { TurnEvent } from '#contracts/turns';
+import { type InspectedFile, inspectArtifactFile } from './file-check.ts';
+
+/** A file that shows up more than once keeps the source that says most about it. */
+const ARTIFACT_SOURCE_PRIORITY: Record<ArtifactSource, number> = {
+  present: 5,
+  write: 4,
+  subagent: 3,
+  detail: 2,
+  workspace: 1,
+};
+
+const DESCRIPTION_MAX = 200;
+const MAX_WARNINGS = 5;
+
+/** Gathers the files of one turn. Whatever registers or upgrades a file gives its record, for the page to show. */
+export interface ArtifactCollector {
+  /** A file that the agent wrote, or the full answer behind a shortened one. */
+  observe(event: TurnEvent): ArtifactRecord | null;
+  /** The files that the agent declares as its results. */
+  observePresent(event: TurnEvent): ArtifactRecord[];
+  addSubagent(paths: string[]): ArtifactRecord[];
+  /** Files that have been checked already. */
+  addWorkspace(files: InspectedFile[]): ArtifactRecord[];
+  /** All files, declared ones first. Their ids are final: they count in this order. */
+  list(): ArtifactRecord[];
+  warnings(): string[];
+}
+
+interface Candidate {
+  path: string;
+  source: ArtifactSource;
+  description: string;
+}
+
+interface Item {
+  file: InspectedFile;
+  source: ArtifactSource;
+  description: string;
+  /** Position among all files that have shown up, from 1. */
+  arrival: number;
+  /** Position among the declared files, from 1; 0 for the others. */
+  declared: number;
+}
+
+/** `messageId` is the id of the turn's answer, 0 when that is not stored: then no id can be read back. */
+export function createArtifactCollector({ messageId }: { messageId: number }): ArtifactCollector {
+  /** By path and contents, in the order of arrival. */
+  const items = new Map<string, Item>();
+  const warnings: string[] = [];
+  let declarations = 0;
+
+  const recordOf = ({ file, source, description }: Item, position: number): ArtifactRecord => ({
+    id: `a_${messageId}_${position}`,
+    ...file,
+    source,
+    ...(description ? { description } : {}),
+  });
+
+  const register = (file: InspectedFile, source: ArtifactSource, description = ''): ArtifactRecord[] => {
+    const key = `${file.relPath}|${file.sha256}`;
+    const known = items.get(key);
+    if (known && ARTIFACT_SOURCE_PRIORITY[source] <= ARTIFACT_SOURCE_PRIORITY[known.source]) return [];
+    const item: Item = {
+      file,
+      source,
+      description: description || (known?.description ?? ''),
+      arrival: known?.arrival ?? items.size + 1,
+      declared: source === 'present' ? ++declarations : 0,
+    };
+    items.set(key, item);
+    return [recordOf(item, item.arrival)];
+  };
+
+  const check = ({ path, source, description }: Candidate): ArtifactRecord[] => {
+    const inspection = inspectArtifactFile({ candidate: path });
+    if (inspection.ok) return register(inspection.artifact, source, description);
+    if (source === 'present' && warnings.length < MAX_WARNINGS) {
+      // A declared path may be any path of this machine, which is nothing for a log.
+      warnings.push(`present 声明里有一个文件未登记（${inspection.code}），工作区外/类型不支持/超限都可能`);
+    }
+    return [];
+  };
+
+  return {
+    observe: (event) => writtenBy(event).flatMap(check)[0] ?? null,
+    observePresent: (event) => declaredBy(event).flatMap(check),
+    addSubagent: (paths) => paths.flatMap((path) => check({ path, source: 'subagent', description: '' })),
+    addWorkspace: (files) => files.flatMap((file) => register(file, 'workspace')),
+    list() {
+      const all = [...items.values()];
+      const declared = all.filter((item) => item.declared).sort((a, b) => a.declared - b.declared);
+      return [...declared, ...all.filter((item) => !item.declared)].map((item, i) => recordOf(item, i + 1));
+    },
+    warnings: () => warnings,
+  };
+}
+
+function writtenBy(event: TurnEvent): Candidate[] {
+  if (event.kind === 'detail_saved') return candidate(event.path, 'detail');
+  const writes = event.kind === 'tool' && (event.name === 'write' || event.name === 'edit');
+  return writes ? candidate(event.input.file_path, 'write') : [];
+}
+
+function declaredBy(event: TurnEvent): Candidate[] {
+  if (event.kind !== 'tool' || event.name !== 'present' || !Array.isArray(event.input.files)) return [];
+  return event.input.files.flatMap((file) =>
+    isRecord(file) ? candidate(file.path, 'present', textOf(file.description)) : candidate(file, 'present'),
+  );
+}
+
+function candidate(path: unknown, source: ArtifactSource, description = ''): Candidate[] {
+  if (typeof path !== 'string' || !path.trim()) return [];
+  return [{ path, source, description: cutUnits(description, DESCRIPTION_MAX) }];
+}
