@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { textOf } from '#common';
 import type { AccountRef, Actor } from '#contracts/accounts';
-import { type LocalSession, type LocalUser, readSessions, readUsers } from './files.ts';
+import { type LocalSession, type LocalUser, readSessions, readUsers, roleOf } from './files.ts';
 import { marketUser } from './market-session.ts';
 
 type Request = Pick<IncomingMessage, 'headers'>;
@@ -12,7 +12,7 @@ type Request = Pick<IncomingMessage, 'headers'>;
  */
 export function currentAccount(req: Request): AccountRef | null {
   const user = userOf(req);
-  if (user) return { id: user.username, role: user.role || 'operator', source: 'local' };
+  if (user) return { id: user.username, role: roleOf(user), source: 'local' };
   const market = marketUser();
   return market && { id: market.username, role: market.role, source: 'market' };
 }
@@ -20,7 +20,7 @@ export function currentAccount(req: Request): AccountRef | null {
 /** The local account that acts in a request. Market sessions do not count. */
 export function resolveActor(req: Request): Actor {
   const user = userOf(req);
-  return user ? { username: user.username, role: user.role || 'operator' } : { username: null, role: null };
+  return user ? { username: user.username, role: roleOf(user) } : { username: null, role: null };
 }
 
 export function userOf(req: Request): LocalUser | null {

@@ -12,6 +12,10 @@ export interface LocalUser {
   createdAt?: number;
 }
 
+export function roleOf(user: LocalUser): Role {
+  return user.role || 'operator';
+}
+
 export interface LocalSession {
   username: string;
   /** Milliseconds since 1970; the session is good up to and including this moment. */

@@ -1,0 +1,93 @@
+import { type FetchResult, fetchJson, serial, textOf } from '#common';
+import type { BaseKeyResult } from '#contracts/accounts';
+import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#runtime';
+import { marketSession, marketUnreachable } from './market-session.ts';
+import { publishDataKey } from './process-values.ts';
+
+const FETCH_LIMIT_MS = 12_000;
+const POLL_PAUSE_MS = 15_000;
+
+let lastFetchAt = 0;
+
+/** One change of the stored service profiles at a time. A change may wait for the network between reading and writing. */
+export function changeProfiles<T>(change: () => Promise<T> | T): Promise<T> {
+  return serial('service-profiles', change);
+}
+
+/**
+ * Fetches the project's read-only data key with the market session and keeps it in the active profile. Without `force`
+ * a key that this process has already is enough.
+ */
+export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
+  const token = marketSession()?.token;
+  if (!token) return { ok: false, reason: 'login_required', message: '请先登录Tarnello 账号' };
+  if (!force && process.env.DATA_APIKEY) return { ok: true, cached: true };
+  const asked = destination();
+  const { base } = servicesConfig().center;
+  const reply = await fetchJson(`${base}/market/api/v1/data/base-key`, {
+    headers: { 'x-davudov-token': token, accept: 'application/json' },
+    timeoutMs: FETCH_LIMIT_MS,
+  });
+  if (reply.error) {
+    return { ok: false, status: 0, reason: 'center_unreachable', message: marketUnreachable(base, reply.error) };
+  }
+  const key = textOf(reply.json?.key);
+  if (!reply.ok || !key) return refusal(reply);
+  return changeProfiles(() => {
+    // The answer may take seconds. A key of one project must not end up with another's server.
+    if (destination() !== asked) {
+      return { ok: false, status: 409, reason: 'profile_changed', message: '领取期间登录或工程档案已变更，请重新领取' };
+    }
+    return keepKey(key, reply.json);
+  });
+}
+
+/** For a status that pages ask for every few seconds: fetches a missing key, but not at every question. */
+export async function fetchMissingKey(): Promise<void> {
+  if (!marketSession() || servicesConfig().data.apiKey || Date.now() - lastFetchAt <= POLL_PAUSE_MS) return;
+  lastFetchAt = Date.now();
+  await ensureBaseKey();
+}
+
+/** Who asks, and the project that the key is for. */
+function destination(): string {
+  const { profile, center, data } = servicesConfig();
+  return JSON.stringify([marketSession()?.token, profile, center.base, data.base]);
+}
+
+function refusal({ status, json }: FetchResult): BaseKeyResult {
+  return {
+    ok: false,
+    status,
+    reason: textOf(json?.error) || textOf(json?.reason) || 'base_key_failed',
+    message: textOf(json?.message) || `HTTP ${status}`,
+  };
+}
+
+function keepKey(key: string, answer: Record<string, unknown>): BaseKeyResult {
+  const { center, data, environmentId } = servicesConfig();
+  publishDataKey(key, data.base);
+  const answered = textOf(answer.environmentId);
+  try {
+    const { name, profile } = activeServiceProfile();
+    saveServiceProfile({
+      name,
+      profile: {
+        ...profile,
+        environmentId: answered || environmentId,
+        data: { ...profile.data, base: data.base, apiKey: key },
+        center: { base: center.base },
+      },
+    });
+  } catch {
+    // The key serves this process; the next start fetches it again.
+  }
+  lastFetchAt = Date.now();
+  return {
+    ok: true,
+    keyId: textOf(answer.keyId) || null,
+    environmentId: answered || null,
+    dataBase: data.base,
+    kind: textOf(answer.kind) || 'dev',
+  };
+}

@@ -1,0 +1,60 @@
+import { describeError, fetchJson, isRecord, textOf } from '#common';
+import { servicesConfig, writeMarketSessionDoc } from '#runtime';
+import { ensureBaseKey } from './data-key.ts';
+import { marketUnreachable } from './market-session.ts';
+import { withdrawDataKey } from './process-values.ts';
+
+const EXCHANGE_LIMIT_MS = 12_000;
+
+export type MarketSignIn = { ok: true; name: string } | { ok: false; message: string };
+
+/** The market that exchanges sign-in codes. */
+export function marketBase(): string {
+  return (process.env.MARKET_BASE || servicesConfig().center.base).replace(/\/+$/, '');
+}
+
+/** Turns the one-time code that the market's account page gave into a stored session, and fetches the data key. */
+export async function signInWithCode(code: string): Promise<MarketSignIn> {
+  if (!code) return { ok: false, message: '缺少 code' };
+  const base = marketBase();
+  const reply = await fetchJson(`${base}/market/api/v1/sso/exchange`, {
+    body: { code },
+    timeoutMs: EXCHANGE_LIMIT_MS,
+  });
+  if (reply.error) return { ok: false, message: marketUnreachable(base, reply.error) };
+  const user = reply.json?.user;
+  if (!reply.ok || !isRecord(user))
+    return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
+  try {
+    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now() });
+  } catch (error) {
+    return { ok: false, message: describeError(error) || '登录失败' };
+  }
+  await ensureBaseKey(true); // without a key the user is signed in all the same
+  return { ok: true, name: textOf(user.name) || textOf(user.email) || 'Tarnello 用户' };
+}
+
+export function signOutOfMarket(): void {
+  writeMarketSessionDoc(null);
+  withdrawDataKey();
+}
+
+const SHELL_PAGE = /^https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?\/shell\.html(\?[^#]*)?$/;
+
+/** The client's frame page on this machine, to which a sign-in may return; empty for every other address. */
+export function safeShellReturn(address: unknown): string {
+  const text = textOf(address);
+  const url = SHELL_PAGE.test(text) ? URL.parse(text) : null;
+  const same =
+    url &&
+    ['127.0.0.1', 'localhost'].includes(url.hostname) &&
+    url.pathname === '/shell.html' &&
+    !url.username &&
+    !url.password;
+  return same ? url.href : '';
+}
+
+/** Where the user signs in; afterwards the market's page sends the browser to `callback` with a code. */
+export function accountPage(callback: string): string {
+  return `${marketBase()}/market/user/?client=tarnello&redirect=${encodeURIComponent(callback)}`;
+}
