@@ -14,12 +14,12 @@ export interface HeldOperation {
   matchedGrantId?: string | null;
 }
 
-export interface Verdict {
+export interface Approver {
   by?: string;
   comment?: string;
 }
 
-export type Decided =
+export type ApprovalOutcome =
   | { ok: true; record: ApprovalTicket }
   | { ok: false; reason: 'not_found' | `not_pending:${ApprovalStatus}`; record?: ApprovalTicket };
 
@@ -29,8 +29,8 @@ export type Decided =
  */
 export interface ApprovalLedger {
   create(operation: HeldOperation): ApprovalTicket;
-  approve(id: string, verdict?: Verdict): Decided;
-  reject(id: string, verdict?: Verdict): Decided;
+  approve(id: string, approver?: Approver): ApprovalOutcome;
+  reject(id: string, approver?: Approver): ApprovalOutcome;
   /** Closes a ticket that was approved and carried out. */
   markExecuted(id: string, outcome?: { result?: unknown }): ApprovalTicket | null;
   /** Newest first. */
@@ -56,11 +56,19 @@ export function createApprovalLedger(folder: string | null): ApprovalLedger {
   /** The tickets as they are now. Only when one has just expired does reading write. */
   function current(): ApprovalTicket[] {
     const tickets = store.read();
-    return tickets.some(isOverdue) ? store.change((stored) => [expire(stored), expire(stored)]) : tickets;
+    if (!tickets.some(isOverdue)) return tickets;
+    return store.change((stored) => {
+      const swept = expire(stored);
+      return [swept, swept];
+    });
   }
 
-  function decide(id: string, { by = 'admin', comment = '' }: Verdict, fields: Partial<ApprovalTicket>): Decided {
-    return store.change((stored): [ApprovalTicket[], Decided] => {
+  function decide(
+    id: string,
+    { by = 'admin', comment = '' }: Approver,
+    fields: Partial<ApprovalTicket>,
+  ): ApprovalOutcome {
+    return store.change((stored): [ApprovalTicket[], ApprovalOutcome] => {
       const tickets = expire(stored);
       const at = tickets.findIndex((ticket) => ticket.id === id);
       const ticket = tickets[at];
@@ -77,8 +85,8 @@ export function createApprovalLedger(folder: string | null): ApprovalLedger {
       const ticket = ticketOf(operation);
       return store.change((tickets) => [[...expire(tickets), ticket], ticket]);
     },
-    approve: (id, verdict = {}) => decide(id, verdict, { status: 'approved', approvedAt: now() }),
-    reject: (id, verdict = {}) => decide(id, verdict, { status: 'rejected', rejectedAt: now() }),
+    approve: (id, approver = {}) => decide(id, approver, { status: 'approved', approvedAt: now() }),
+    reject: (id, approver = {}) => decide(id, approver, { status: 'rejected', rejectedAt: now() }),
     markExecuted: (id, { result = null } = {}) =>
       store.change((tickets) => {
         const at = tickets.findIndex((ticket) => ticket.id === id);

@@ -14,7 +14,7 @@ export async function dataUsage(appId: string): Promise<AppDataUsage> {
   if (grants.length === 0) {
     return { appId, nodes: [], calls: 0, denied: 0, lastUsedAt: null, note: '该应用还没有有效授权' };
   }
-  const scopes = grants.flatMap((grant) => grant.dataScopes);
+  const scopes = grants.flatMap((grant) => grant.dataScopes ?? []);
   const isGranted = ({ system, deviceType, dataDomain }: UsedNode) =>
     scopes.some(
       (scope) =>
