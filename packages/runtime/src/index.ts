@@ -7,6 +7,7 @@ export * from './launch/launch.ts';
 export * from './launch/patch-files.ts';
 export * from './modes/modes.ts';
 export * from './modes/persona.ts';
+export * from './plugin-market/index.ts';
 export * from './plugins/enabled.ts';
 export * from './plugins/library.ts';
 export * from './plugins/mount.ts';

@@ -1,0 +1,73 @@
+import { openZip, type ZipEntry, type ZipReader } from '#artifact';
+import { describeError, isRecord, textOf } from '#common';
+import { isPluginId } from '../plugins/library.ts';
+import { failure, type MarketFailure } from './failure.ts';
+
+export const MAX_ENTRIES = 2000;
+export const MAX_UNZIPPED_BYTES = 50 << 20;
+
+export interface InspectedPackage {
+  ok: true;
+  files: ZipEntry[];
+  manifest: { id: string; version: string };
+}
+
+/** Unpacks a plugin package in memory, if it is one that may be installed. */
+export function inspectPackage(
+  buf: Uint8Array,
+  { expectedId = '' }: { expectedId?: string } = {},
+): InspectedPackage | MarketFailure {
+  let zip: ZipReader;
+  try {
+    zip = openZip(buf);
+  } catch (error) {
+    return failure('bad_zip', describeError(error));
+  }
+  const { names } = zip;
+  if (names.length > MAX_ENTRIES) return failure('too_many_entries', `${names.length} > ${MAX_ENTRIES}`);
+  if (!zip.has('manifest.json')) return failure('manifest_missing', 'zip 根必须有 manifest.json');
+  const unsafe = names.filter(isUnsafeName);
+  if (unsafe.length) return failure('unsafe_entry', unsafe.slice(0, 5).join(','));
+  const files = unpack(zip);
+  if (!Array.isArray(files)) return files;
+  const manifest = readManifest(files.find(({ name }) => name === 'manifest.json')!.data, expectedId);
+  return manifest.ok ? { ...manifest, files } : manifest;
+}
+
+function isUnsafeName(name: string): boolean {
+  return !name || name.includes('..') || name.includes('\\') || /^(\/|[a-z]:)/i.test(name);
+}
+
+/** An archive of a few bytes can unpack to more than fits into memory, so each entry may only take what is left. */
+function unpack(zip: ZipReader): ZipEntry[] | MarketFailure {
+  const files: ZipEntry[] = [];
+  let left = MAX_UNZIPPED_BYTES;
+  for (const name of zip.names) {
+    if (name.endsWith('/')) continue;
+    try {
+      const data = zip.read(name, left);
+      left -= data.length;
+      files.push({ name, data });
+    } catch (error) {
+      const message = describeError(error);
+      if (message.startsWith('zip_entry_too_large')) return failure('too_large', `> ${MAX_UNZIPPED_BYTES}`);
+      return failure('bad_entry', `${name}: ${message}`);
+    }
+  }
+  return files;
+}
+
+function readManifest(data: Uint8Array, expectedId: string): Omit<InspectedPackage, 'files'> | MarketFailure {
+  let manifest: unknown;
+  try {
+    manifest = JSON.parse(Buffer.from(data).toString());
+  } catch (error) {
+    return failure('manifest_bad_json', describeError(error));
+  }
+  if (!isRecord(manifest)) return failure('manifest_bad_json');
+  const { id } = manifest;
+  const version = textOf(manifest.version);
+  if (typeof id !== 'string' || !isPluginId(id)) return failure('manifest_bad_id');
+  if (expectedId && id !== expectedId) return failure('id_mismatch', `${id} != ${expectedId}`);
+  return version ? { ok: true, manifest: { id, version } } : failure('manifest_bad_version');
+}
