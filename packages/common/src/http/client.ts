@@ -1,6 +1,6 @@
-import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
-import https from 'node:https';
+import type { Agent, IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
+import { describeError } from '../text.ts';
 
 export interface FetchOptions {
   method?: string;
@@ -24,13 +24,16 @@ export interface FetchResult {
   headers: Headers;
   /** Why no whole reply came: 'timeout', 'aborted', 'invalid_header' or the transport's code, as 'ECONNREFUSED'. */
   error: string;
+  /** The same in words, as the transport put it. */
+  detail: string;
 }
 
 /** Asks another service and never throws. The time limit covers the whole reply, body included. */
 export async function fetchJson(url: string | URL, options: FetchOptions = {}): Promise<FetchResult> {
   const { body, timeoutMs = 10_000 } = options;
+  const result = { ok: false, status: 0, json: undefined, text: '', headers: new Headers() };
   const headers = headersOf(options.headers);
-  if (!headers) return noReply('invalid_header');
+  if (!headers) return { ...result, error: 'invalid_header', detail: 'a header holds what cannot be sent' };
   const plain = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
   if (!plain && !headers.has('content-type')) headers.set('content-type', 'application/json');
   const limit = AbortSignal.timeout(timeoutMs);
@@ -42,24 +45,14 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
       redirect: options.redirect ?? 'follow',
       signal: options.signal ? AbortSignal.any([limit, options.signal]) : limit,
     });
-    const { status, headers: replyHeaders } = reply;
-    try {
-      const text = await reply.text();
-      return { ok: reply.ok, status, json: parse(text), text, headers: replyHeaders, error: '' };
-    } catch (error) {
-      return { ok: false, status, json: undefined, text: '', headers: replyHeaders, error: reason(error) };
-    }
-  } catch (error) {
-    return noReply(reason(error));
+    result.status = reply.status;
+    result.headers = reply.headers;
+    const text = await reply.text();
+    return { ...result, ok: reply.ok, json: parse(text), text, error: '', detail: '' };
+  } catch (fault) {
+    const error = limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(fault);
+    return { ...result, error, detail: transportWords(fault) };
   }
-
-  function reason(error: unknown): string {
-    return limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(error);
-  }
-}
-
-function noReply(error: string): FetchResult {
-  return { ok: false, status: 0, json: undefined, text: '', headers: new Headers(), error };
 }
 
 /** Null when a value cannot be sent. The platform's own error would repeat it, and it may be a key or a token. */
@@ -84,7 +77,12 @@ export function transportCode(error: unknown): string {
   for (let fault = error as { code?: unknown; cause?: unknown } | undefined; fault; fault = fault.cause as never) {
     if (typeof fault.code === 'string') return fault.code;
   }
-  return error instanceof Error ? error.message : String(error);
+  return describeError(error);
+}
+
+function transportWords(error: unknown): string {
+  const cause = error instanceof Error && error.cause;
+  return (cause instanceof Error && cause.message) || describeError(error);
 }
 
 const HOP_BY_HOP = new Set([
@@ -107,7 +105,7 @@ export interface ProxyOptions {
   /** Longest silence of the upstream. */
   timeoutMs?: number;
   /** Keeps connections for reuse; of the target's own scheme. */
-  agent?: http.Agent;
+  agent?: Agent;
 }
 
 /**
@@ -146,7 +144,9 @@ export function forwardRequest(
   if (options.body) headers['content-length'] = options.body.length;
   return new Promise((resolve, reject) => {
     const { agent } = options;
-    const upstream = (target.protocol === 'https:' ? https : http).request(target, {
+    // Loaded here: an import would cost every short-lived process of this program some 40 ms at its start.
+    const http = process.getBuiltinModule(target.protocol === 'https:' ? 'node:https' : 'node:http');
+    const upstream = http.request(target, {
       method: req.method,
       headers,
       agent,
