@@ -8,6 +8,7 @@ import {
   cutUnits,
   eachLineBackwards,
   isInside,
+  numberOf,
   pathMatcher,
   readJson,
   readLines,
@@ -103,6 +104,11 @@ test('processes change a shared file one after another', async (t) => {
   const runs = [1, 2, 3].map(() => runChild(process.execPath, ['--input-type=module', '-e', add, file]));
   for (const run of await Promise.all(runs)) assert.equal(run.code, 0, run.stderr);
   withFileLock(file, () => assert.equal(fs.readFileSync(file, 'utf8'), '150'));
+});
+
+test('only what is or spells a number counts as one', () => {
+  for (const value of [5, '5', ' 5 ']) assert.equal(numberOf(value), 5);
+  for (const value of ['', ' ', '5 min', null, undefined, true, [5]]) assert.equal(numberOf(value), Number.NaN);
 });
 
 test('route patterns match whole segments', () => {

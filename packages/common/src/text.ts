@@ -7,6 +7,11 @@ export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : typeof value === 'number' ? String(value) : '';
 }
 
+/** The number that a value is or spells; NaN for anything else, an empty text and null included. */
+export function numberOf(value: unknown): number {
+  return typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : Number.NaN;
+}
+
 /** One line about any fault. */
 export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
