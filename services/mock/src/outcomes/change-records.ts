@@ -58,8 +58,17 @@ function pruneTurns(sessionId: string): number {
     .map((record) => ({ ...record, at: fs.statSync(record.file, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
     .sort((a, b) => b.at - a.at || b.turnId - a.turnId)
     .slice(CHANGE_KEEP_TURNS);
-  for (const { file } of old) fs.rmSync(file, { force: true });
-  return old.length;
+  return old.filter(({ file }) => removed(file)).length;
+}
+
+/** A record that can't be removed now goes with the next turn. */
+function removed(file: string): boolean {
+  try {
+    fs.rmSync(file);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function turnFileOf(sessionId: string, turnId: number): string {
