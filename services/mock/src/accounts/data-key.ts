@@ -29,7 +29,7 @@ export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
     timeoutMs: FETCH_LIMIT_MS,
   });
   if (reply.error) {
-    return { ok: false, status: 0, reason: 'center_unreachable', message: marketUnreachable(base, reply.error) };
+    return { ok: false, status: 0, reason: 'center_unreachable', message: marketUnreachable(base, reply.detail) };
   }
   const key = textOf(reply.json?.key);
   if (!reply.ok || !key) return refusal(reply);

@@ -21,7 +21,7 @@ export async function signInWithCode(code: string): Promise<MarketSignIn> {
     body: { code },
     timeoutMs: EXCHANGE_LIMIT_MS,
   });
-  if (reply.error) return { ok: false, message: marketUnreachable(base, reply.error) };
+  if (reply.error) return { ok: false, message: marketUnreachable(base, reply.detail) };
   const user = reply.json?.user;
   if (!reply.ok || !isRecord(user))
     return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
