@@ -1,0 +1,55 @@
+import { render } from 'lit';
+import * as messages from '../../../apps/web/pages/chat/messages/index.ts';
+
+// Stands in for the chat page's own script, so that a test can say what is drawn.
+
+const list = document.getElementById('msgs')!;
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** An assistant bubble whose answer grows, `step` characters a frame. */
+async function stream(text: string, step: number): Promise<Record<string, unknown>> {
+  const body = document.createElement('div');
+  body.className = 'body streaming';
+  list.append(body);
+  let frames = 0;
+  let redraws = 0;
+  let changes = 0;
+  let changedEarlier = 0;
+  let standing: Element[] = [];
+  const watcher = new MutationObserver((records) => {
+    changes = Math.max(changes, records.length);
+    changedEarlier += records.filter(({ target }) => standing.some((block) => block.contains(target))).length;
+    standing = [...body.children].slice(0, -1);
+  });
+  watcher.observe(body, { childList: true, characterData: true, attributes: true, subtree: true });
+  const growing = messages.streamMd(body, {}, () => {
+    redraws++;
+    messages.followEnd();
+  });
+  const start = performance.now();
+  for (let end = step; end < text.length + step; end += step) {
+    for (let piece = end - step; piece <= end; piece += step / 4) growing.show(text.slice(0, piece));
+    frames++;
+    await nextFrame();
+  }
+  await nextFrame();
+  const ms = performance.now() - start;
+  growing.finish();
+  const whole = document.createElement('div');
+  render(messages.md(text), whole);
+  return { frames, redraws, changes, changedEarlier, ms, same: plain(body) === plain(whole) };
+}
+
+/** Without the marks that the templates leave. */
+function plain(element: HTMLElement): string {
+  return element.innerHTML.replace(/<!--.*?-->/g, '');
+}
+
+Object.assign(globalThis, messages, {
+  stream,
+  lastBubble: () => list.querySelector('.msg.bot:last-of-type'),
+  mergeInto: (artifacts: messages.ArtifactInput[], final: boolean) =>
+    messages.mergeArts([...list.querySelectorAll<HTMLElement>('.msg.bot')].at(-1)!, artifacts, { final }),
+  drawSteps: (events: messages.TimelineEvent[]) =>
+    render(messages.stepsHtml(messages.timelineFromEvents(events)), list),
+});
