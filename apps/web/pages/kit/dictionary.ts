@@ -82,8 +82,8 @@ export const DICT: ReadonlyMap<string, string> = new Map([
   ['分', 'm'],
   ['小时', 'h'],
   ['天', 'd'],
-  ['待回答', 'Answer'],
-  ['已完成', 'Done'],
+  ['待回答', 'waiting'],
+  ['已完成', 'done'],
   ['你离开后有新结果，点开查看', 'There is a new result since you left'],
   ['这一轮在等你回答，切回去就能答', 'This turn waits for your answer'],
 

@@ -1,6 +1,8 @@
+export { actionDialog } from './action-dialog.ts';
 export { desktopBridge } from './bridge.ts';
 export { copyText, flashTip } from './copy.ts';
 export { clockTime, twoDigits } from './formats.ts';
+export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
 export { type Layer, type LayerOptions, layer } from './layer.ts';
 export { onMessage, type ShellMessage, tellShell } from './messages.ts';

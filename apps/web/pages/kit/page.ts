@@ -26,3 +26,6 @@ window.davudovTheme = startTheme();
 window.davudovThemeSelect = wireThemeSelect;
 window.davudovBrandApply = applyBrand;
 void startBrand(window.davudovEnv);
+
+// Inside the frame page a page leaves out its own way back.
+document.documentElement.classList.toggle('embedded', window.top !== window);

@@ -51,13 +51,16 @@ function apply(id: string): ThemeId {
 function show(id: string): ThemeId {
   const { id: theme, bar } = THEMES.find((known) => known.id === id) ?? THEMES[0];
   document.documentElement.dataset.theme = theme;
-  try {
-    desktopBridge()?.setTitleBar?.({ ...bar });
-  } catch {
-    // the bar keeps its colours
-  }
+  void paintBar({ ...bar });
   window.dispatchEvent(new CustomEvent('davudov:theme', { detail: { theme } }));
   return theme;
+}
+
+/** Without a desktop host, or when it refuses, the window keeps its bar. */
+async function paintBar(colors: { color: string; symbolColor: string }): Promise<void> {
+  try {
+    await desktopBridge()?.setTitleBar?.(colors);
+  } catch {}
 }
 
 /** Fills a drop-down with the themes and lets it choose among them. */

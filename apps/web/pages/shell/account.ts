@@ -29,7 +29,7 @@ export async function loadAccount(): Promise<void> {
 export function paintAccount(): void {
   $('accName').textContent = name || t('未登录');
   $('accAvatar').textContent = [...name][0]?.toUpperCase() ?? '?';
-  $('account').ariaLabel = `账号：${name || '未登录'}，左键打开账号菜单`;
+  $('account').ariaLabel = `${t('账号')}：${name || t('未登录')}`;
 }
 
 function openMenu(): void {

@@ -1,7 +1,6 @@
 import '../kit/page.ts';
 import { html, render } from 'lit';
-import { icon } from '../kit/icons.ts';
-import { desktopBridge, onMessage, t } from '../kit/index.ts';
+import { desktopBridge, icon, onMessage, t } from '../kit/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
 import { $ } from './dom.ts';
@@ -74,6 +73,7 @@ function listenToPages(): void {
 
 /** Everything that the page writes itself, in the language of now. */
 function paintChrome(): void {
+  $('frame').title = t('工作区');
   paintNavigation();
   writeTitle();
   paintSessions();

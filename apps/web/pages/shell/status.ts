@@ -60,6 +60,7 @@ export function paintStatus(): void {
   $('statText').title = translated(status.hint);
   $('dshLine').textContent = translated(status.runtime);
   $('toolbarModel').textContent = `${t('模型')} ${status.model || '—'}`;
+  $('toolbarModel').title = t('当前模型（只读；在「模型与密钥」里修改）');
   $('appVerFoot').textContent = `${t('版本')} ${status.version || '—'}`;
   $('appVer').textContent = `v${status.version || '—'}`;
 }

@@ -1,7 +1,6 @@
 import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
-import { actionDialog } from '../../kit/action-dialog.ts';
-import { failureText, type Reply, t } from '../../kit/index.ts';
+import { actionDialog, failureText, type Reply, t } from '../../kit/index.ts';
 import { api } from '../api.ts';
 import { shown, startNewChat, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';

@@ -1,8 +1,9 @@
 import type { SessionList } from '#contracts/sessions';
-import { latest } from '../../kit/index.ts';
+import { latest, t } from '../../kit/index.ts';
 import { api } from '../api.ts';
 import { $ } from '../dom.ts';
 import { shown, writeTitle } from '../navigate.ts';
+import { VIEWS } from '../views.ts';
 import { isRunning, list, takeList } from './list-state.ts';
 import { paintSessions } from './paint.ts';
 
@@ -41,13 +42,9 @@ export async function renderSessions(): Promise<void> {
   if (limit === SOME && list.folders.length && list.rows.length >= SOME) await renderSessions();
 }
 
-let titled = '';
-
-/** A session that was opened before its title was known gets it now; a title brought by the chat page stays. */
+/** A session that was opened before its title was known gets it now. */
 function writeTitleOnceKnown(): void {
-  if (shown.view !== 'chat' || titled === shown.session || !shown.titles.has(shown.session)) return;
-  titled = shown.session;
-  writeTitle();
+  if (shown.view === 'chat' && $('viewTitle').textContent === t(VIEWS.chat.title)) writeTitle();
 }
 
 export function startSessions(): void {

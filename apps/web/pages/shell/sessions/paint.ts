@@ -2,8 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { cutUnits } from '#common/text';
 import type { ChatFolder, SessionListRow } from '#contracts/sessions';
-import { icon } from '../../kit/icons.ts';
-import { t } from '../../kit/index.ts';
+import { icon, t } from '../../kit/index.ts';
 import { $ } from '../dom.ts';
 import { openSession, shown } from '../navigate.ts';
 import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
@@ -18,7 +17,9 @@ export const TITLE_MAX = 60;
 
 /** Paints the list as it was last fetched. Only what changed is touched: focus, scroll and a drag go on. */
 export function paintSessions(): void {
-  $('sessCount').textContent = countLine();
+  const count = countLine();
+  $('sessCount').textContent = count;
+  $('sessCount').title = count;
   const target = $('sessionList');
   target.classList.toggle('over', dragged.over === '');
   render(list.state === 'unavailable' ? unavailable() : sessions(), target);
