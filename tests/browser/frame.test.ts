@@ -192,27 +192,32 @@ test('a view that is loaded stays as it is until the configuration changed', asy
 test('language, text size and theme hold in every document at once and come back the same', async (t) => {
   const client = await startClient(t);
   const page = await openFrame(t, client);
-  const texts = () =>
+  const chrome = () =>
     page.evaluate<string>(`[...document.querySelectorAll('.title-bar, .side')].map((e) => e.innerText).join()`);
-  const chinese = await texts();
-  const inFrame = page.frames()[1]!;
-  const choose = (lang: string) => inFrame.evaluate(`davudovPrefs.setLang('${lang}')`);
-  await choose('en');
+  const chinese = await chrome();
+  await page.locator('#account').click();
+  await page.getByRole('menuitem', { name: '语言字号调整' }).click();
+  const inside = page.frameLocator('#frame');
+  const choose = (name: string) => inside.getByRole('button', { name }).click();
+  await choose('English');
   await page.getByText('My apps').waitFor();
-  const english = await texts();
+  const english = await chrome();
   assert.doesNotMatch(english, /[\u4e00-\u9fff]/, 'everything that the frame says has its English');
-  await choose('zh-CN');
+  assert.equal(await inside.getByRole('heading').first().innerText(), 'Language & text size');
+  await choose('简体中文');
   await page.getByText('我的应用').waitFor();
-  assert.equal(await texts(), chinese);
-  await choose('en');
+  assert.equal(await chrome(), chinese);
+  await choose('English');
   await page.getByText('My apps').waitFor();
-  assert.equal(await texts(), english);
+  assert.equal(await chrome(), english);
 
-  await inFrame.evaluate(`davudovPrefs.setFont('lg'); davudovPrefs.setFont('huge'); davudovTheme.apply('classic')`);
-  await page.locator('html[data-theme=classic][data-font=lg]').waitFor({ state: 'attached' });
+  await choose('Large 115%');
+  await page.locator('html[data-font=lg]').waitFor({ state: 'attached' });
   assert.equal(await page.evaluate('getComputedStyle(document.body).fontSize'), '16.1px');
+  await page.frames()[1]?.evaluate(`davudovPrefs.setFont('huge'); davudovTheme.apply('classic')`);
+  await page.locator('html[data-theme=classic][data-font=lg]').waitFor({ state: 'attached' });
   assert.equal(await page.evaluate(`davudovTheme.apply('dark')`), 'brand');
-  await page.frameLocator('#frame').locator('html[data-theme=brand]').waitFor({ state: 'attached' });
+  await inside.locator('html[data-theme=brand]').waitFor({ state: 'attached' });
 });
 
 test('the side column keeps the width that the user gave it', async (t) => {
