@@ -1,0 +1,60 @@
+import { cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { approvalToolPayload } from '../tool-payload.ts';
+import { summarize } from './device-summary.ts';
+import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
+import type { ToolSettings } from './settings.ts';
+
+/** The capability behind each device tool. */
+export const CAP_OF: ReadonlyMap<unknown, string> = new Map([
+  ['device_list', 'device.list'],
+  ['device_get_properties', 'device.get_properties'],
+  ['device_get_attributes', 'device.get_attributes'],
+  ['device_get_operation_status', 'device.get_operation_status'],
+  ['device_set_property', 'device.set_property'],
+]);
+
+const CALL_LIMIT_MS = 25_000;
+const NOT_CONFIGURED = 'data_service_not_configured';
+const SIGN_IN_HINT = '请登录Tarnello 账号，或在 设置 → 工程与服务 填写数据服务地址与 DataAPIKEY';
+
+/** Calls a capability. Whether the app may, and whether the call waits for approval, is decided where it is served. */
+export async function callDeviceTool(
+  settings: ToolSettings,
+  capabilityId: string,
+  args: ToolArguments,
+): Promise<ToolResult> {
+  const { status, json, text } = await invoke(settings, capabilityId, args);
+  if (!isRecord(json)) return fail(`接口返回非 JSON（HTTP ${status}）：${cutUnits(text, 200)}`);
+  if (json.code !== 0) return fail(refusal(status, json));
+  const data = isRecord(json.data) ? json.data : {};
+  if (data.requiresApproval === true) {
+    return texts(JSON.stringify(approvalToolPayload({ data, args, capabilityId, appId: settings.app })));
+  }
+  const traceId = textOf(data.traceId);
+  return texts(summarize(capabilityId, data) + (traceId && `\n（traceId ${traceId.slice(0, 8)}）`));
+}
+
+/** One attempt: a write whose reply got lost may have been carried out. */
+async function invoke(settings: ToolSettings, capabilityId: string, args: ToolArguments): Promise<FetchResult> {
+  const { mode, base } = settings.target;
+  const path = mode === 'data' ? '/data/v1/capabilities' : '/cap';
+  const reply = await fetchJson(`${base}${path}/${encodeURIComponent(capabilityId)}/invoke`, {
+    headers: { accept: 'application/json', ...identity(settings) },
+    body: args,
+    timeoutMs: CALL_LIMIT_MS,
+  });
+  if (reply.error) throw new Error(reply.detail || reply.error);
+  return reply;
+}
+
+function identity({ target, legacyAppId, app }: ToolSettings): Record<string, string> {
+  if (target.key) return { 'x-data-api-key': target.key };
+  return legacyAppId && target.mode === 'mock' ? { 'x-app-id': app } : {};
+}
+
+function refusal(status: number, { code, reason, kind, message }: Record<string, unknown>): string {
+  const why = textOf(reason) || textOf(kind) || `code ${code}`;
+  const words = textOf(message);
+  if (why === NOT_CONFIGURED) return `本机未配置数据服务（${NOT_CONFIGURED}）：${words || SIGN_IN_HINT}`;
+  return `调用被拒绝（HTTP ${status}，${why}）：${words}`;
+}
