@@ -1,3 +1,4 @@
+export * from './breather.ts';
 export * from './files.ts';
 export * from './http/client.ts';
 export * from './http/files.ts';

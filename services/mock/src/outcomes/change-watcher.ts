@@ -1,4 +1,5 @@
 import fs from 'node:fs';
+import { breather } from '#common';
 import type { ArtifactKind } from '#contracts/chat';
 import type { ChangeRow } from '#contracts/outcomes';
 import { artifactKindOf, checkArtifactFile, type Rejection, unreadable } from './file-check.ts';
@@ -21,8 +22,8 @@ export interface ChangeEntry extends Omit<ChangeRow, 'changeId'> {
 
 export interface ChangeWatcher {
   /** Keeps the texts that stand in the workspace now. */
-  start(snapshot: WorkspaceSnapshot): { warnings: string[] };
-  stop(candidates: ChangedFile[]): { files: ChangeEntry[]; warnings: string[]; ms: number };
+  start(snapshot: WorkspaceSnapshot): Promise<{ warnings: string[] }>;
+  stop(candidates: ChangedFile[]): Promise<{ files: ChangeEntry[]; warnings: string[]; ms: number }>;
 }
 
 /** Tells how the text files of a workspace change between `start` and `stop`. */
@@ -45,14 +46,15 @@ export function createChangeWatcher({ workspace }: { workspace: string }): Chang
   };
 
   return {
-    start({ entries }) {
+    async start({ entries }) {
       startedAt = Date.now();
       known = entries;
-      const kept = keepTexts(workspace, entries, startedAt + CHANGE_BUDGET_MS);
+      const kept = await keepTexts(workspace, entries, startedAt + CHANGE_BUDGET_MS);
       texts = kept.texts;
       return { warnings: kept.warnings };
     },
-    stop(candidates) {
+    async stop(candidates) {
+      const rest = breather();
       const deadline = Date.now() + CHANGE_BUDGET_MS;
       const round: Round = { room: CHANGE_MAX_ROUND_BYTES, warnings: new Set() };
       const files: ChangeEntry[] = [];
@@ -61,6 +63,7 @@ export function createChangeWatcher({ workspace }: { workspace: string }): Chang
           round.warnings.add('轮末改动快照超时，已放弃剩余文件');
           break;
         }
+        await rest();
         const change = changeOf(candidate, round);
         if (change) files.push(change);
       }
@@ -95,11 +98,12 @@ function compareTexts(
   return { ...named, status, ...countChanges(before ?? '', after), sizeAfter, before, after };
 }
 
-function keepTexts(
+async function keepTexts(
   workspace: string,
   entries: WorkspaceSnapshot['entries'],
   deadline: number,
-): { texts: Map<string, string>; warnings: string[] } {
+): Promise<{ texts: Map<string, string>; warnings: string[] }> {
+  const rest = breather();
   const texts = new Map<string, string>();
   let bytes = 0;
   for (const [relPath, { size }] of entries) {
@@ -110,6 +114,7 @@ function keepTexts(
     if (bytes >= CHANGE_MAX_ROUND_BYTES) {
       return { texts, warnings: ['轮首改动快照正文总量超过本轮上限，其余文件只记大小'] };
     }
+    await rest();
     const read = readText(workspace, relPath);
     if (!read.ok) continue;
     texts.set(relPath, read.text);

@@ -46,7 +46,7 @@ test('a diff of large texts stays small and keeps its counts', () => {
   assert.match(long.unified, /\n-a+\n…（diff 太长，已截断；完整内容请看文件本身）\n$/);
 });
 
-test('a snapshot holds the files of a workspace, but no links and no excluded folders', (t) => {
+test('a snapshot holds the files of a workspace, but no links and no excluded folders', async (t) => {
   const workspace = tempDir(t);
   for (const name of ['a.md', 'docs/var.md', 'Node_Modules/x.md', 'docs/DIST/x.md', 'uploads/x.png']) {
     fs.mkdirSync(path.dirname(path.join(workspace, name)), { recursive: true });
@@ -54,12 +54,12 @@ test('a snapshot holds the files of a workspace, but no links and no excluded fo
   }
   fs.symlinkSync('a.md', path.join(workspace, 'link.md'));
   fs.symlinkSync('docs', path.join(workspace, 'linked'));
-  const found = snapshotWorkspace(workspace, SOON());
+  const found = await snapshotWorkspace(workspace, SOON());
   assert.deepEqual([...found.entries.keys()], ['a.md', 'docs/var.md']);
   assert.equal(found.entries.get('a.md')!.size, 4);
 });
 
-test('an old file that the first snapshot had no room for is no result of the turn', (t) => {
+test('an old file that the first snapshot had no room for is no result of the turn', async (t) => {
   const workspace = tempDir(t);
   const place = (name: string) => path.join(workspace, name);
   const names = ['1.md', '2.md', '3.md', '4.md'];
@@ -67,25 +67,25 @@ test('an old file that the first snapshot had no room for is no result of the tu
     fs.writeFileSync(place(name), name);
     fs.utimesSync(place(name), 1e9, 1e9);
   }
-  const before = snapshotWorkspace(workspace, SOON(), 2);
+  const before = await snapshotWorkspace(workspace, SOON(), 2);
   const missed = names.filter((name) => !before.entries.has(name));
   for (const name of before.entries.keys()) fs.rmSync(place(name));
   fs.writeFileSync(place(missed[0]!), 'changed');
-  const changed = diffWorkspace(before, snapshotWorkspace(workspace, SOON()), Date.now());
+  const changed = diffWorkspace(before, await snapshotWorkspace(workspace, SOON()), Date.now());
   assert.deepEqual(
     changed.map(({ relPath }) => relPath),
     [missed[0]],
   );
 });
 
-test('a snapshot of a workspace without end stops in time', (t) => {
+test('a snapshot of a workspace without end stops in time', async (t) => {
   const workspace = tempDir(t);
   for (let i = 0; i < 200; i++) fs.writeFileSync(path.join(workspace, `${i}.md`), '');
-  const { entries, timedOut } = snapshotWorkspace(workspace, Date.now() - 1);
+  const { entries, timedOut } = await snapshotWorkspace(workspace, Date.now() - 1);
   assert.ok(timedOut && entries.size < 64);
 });
 
-test('the texts of changed files are kept as far as they can be compared', (t) => {
+test('the texts of changed files are kept as far as they can be compared', async (t) => {
   const workspace = tempDir(t);
   const write = (name: string, text: string) => fs.writeFileSync(path.join(workspace, name), text);
   const large = 'x'.repeat(300 << 10);
@@ -94,13 +94,13 @@ test('the texts of changed files are kept as far as they can be compared', (t) =
   write('grows.md', 'small');
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
-  texts.start(files.start());
+  await texts.start(await files.start());
   fs.utimesSync(path.join(workspace, 'touched.md'), 1, 1);
   write('shrinks.md', 'a\nb\n');
   write('grows.md', large);
   write('new.md', '');
   write('new.log', 'no type that is compared');
-  const found = texts.stop(files.stop().candidates).files;
+  const found = (await texts.stop((await files.stop()).candidates)).files;
   const told = ({ status, add, del, sizeBefore, before }: ChangeEntry) => [status, add, del, sizeBefore, before];
   const named = (name: string) => found.filter(({ relPath }) => relPath === name).map(told);
   assert.deepEqual(named('touched.md'), []);
@@ -110,7 +110,7 @@ test('the texts of changed files are kept as far as they can be compared', (t) =
   assert.deepEqual(named('new.md'), [['added', 0, 0, null, null]]);
 });
 
-test('a file whose old text was not kept is still no new file', (t) => {
+test('a file whose old text was not kept is still no new file', async (t) => {
   const workspace = tempDir(t);
   const writeAll = (text: string) => {
     for (let i = 0; i < 201; i++) fs.writeFileSync(path.join(workspace, `${i}.txt`), text);
@@ -118,9 +118,9 @@ test('a file whose old text was not kept is still no new file', (t) => {
   writeAll('old\n');
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
-  texts.start(files.start());
+  await texts.start(await files.start());
   writeAll('new text\n');
-  const found = texts.stop(files.stop().candidates).files;
+  const found = (await texts.stop((await files.stop()).candidates)).files;
   assert.equal(found.length, 201);
   assert.equal(found.filter(({ before }) => before === null).length, 1);
   assert.ok(found.every(({ status, sizeBefore }) => status === 'modified' && sizeBefore === 4));

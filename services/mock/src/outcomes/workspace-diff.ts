@@ -1,5 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { breather } from '#common';
 import { ARTIFACT_MAX_BYTES, artifactKindOf, type InspectedFile, inspectArtifactFile } from './file-check.ts';
 
 const WS_DIFF_MAX_ENTRIES = 5000;
@@ -53,8 +54,8 @@ export interface WorkspaceDiff {
 }
 
 export interface WorkspaceWatcher {
-  start(): WorkspaceSnapshot;
-  stop(): WorkspaceDiff;
+  start(): Promise<WorkspaceSnapshot>;
+  stop(): Promise<WorkspaceDiff>;
 }
 
 /** Finds the files that change between `start` and `stop`, whoever changes them. */
@@ -62,19 +63,19 @@ export function createWorkspaceWatcher({ workspace }: { workspace: string }): Wo
   let before: WorkspaceSnapshot | null = null;
   let startedAt = 0;
   return {
-    start() {
+    async start() {
       startedAt = Date.now();
-      before = snapshotWorkspace(workspace, startedAt + WS_DIFF_BUDGET_MS);
+      before = await snapshotWorkspace(workspace, startedAt + WS_DIFF_BUDGET_MS);
       return before;
     },
-    stop() {
+    async stop() {
       const deadline = Date.now() + WS_DIFF_BUDGET_MS;
       const warnings: string[] = [];
       if (!before) return { artifacts: [], candidates: [], truncated: false, ms: 0, warnings };
       if (before.truncated || before.timedOut) warnings.push('轮首工作区快照未完整（超时或超条目），本轮兜底可能不全');
-      const after = snapshotWorkspace(workspace, deadline);
+      const after = await snapshotWorkspace(workspace, deadline);
       const candidates = diffWorkspace(before, after, startedAt);
-      const { artifacts, timedOut } = inspectChanged(workspace, candidates, deadline);
+      const { artifacts, timedOut } = await inspectChanged(workspace, candidates, deadline);
       if (timedOut) warnings.push('轮末工作区对比超时，已放弃本轮剩余文件');
       const truncated = before.truncated || after.truncated;
       return { artifacts, candidates, truncated, ms: Date.now() - startedAt, warnings };
@@ -82,17 +83,19 @@ export function createWorkspaceWatcher({ workspace }: { workspace: string }): Wo
   };
 }
 
-export function snapshotWorkspace(
+export async function snapshotWorkspace(
   workspace: string,
   deadline: number,
   maxEntries = WS_DIFF_MAX_ENTRIES,
-): WorkspaceSnapshot {
+): Promise<WorkspaceSnapshot> {
+  const rest = breather();
   const entries: WorkspaceSnapshot['entries'] = new Map();
   const folders = [''];
   let visited = 0;
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     for (const entry of listFolder(path.join(workspace, folder))) {
       if (++visited % 64 === 0 && Date.now() > deadline) return { entries, truncated: false, timedOut: true };
+      await rest();
       const relPath = folder + entry.name;
       if (entry.isDirectory() && !isExcludedDirName(entry.name)) folders.push(`${relPath}/`);
       const state = entry.isFile() ? stateOf(path.join(workspace, relPath)) : null;
@@ -121,14 +124,16 @@ export function diffWorkspace(before: WorkspaceSnapshot, after: WorkspaceSnapsho
     .map(([relPath, state]) => ({ relPath, ...state }));
 }
 
-function inspectChanged(
+async function inspectChanged(
   workspace: string,
   candidates: ChangedFile[],
   deadline: number,
-): { artifacts: InspectedFile[]; timedOut: boolean } {
+): Promise<{ artifacts: InspectedFile[]; timedOut: boolean }> {
+  const rest = breather();
   const artifacts: InspectedFile[] = [];
   for (const { relPath, size } of candidates) {
     if (Date.now() > deadline) return { artifacts, timedOut: true };
+    await rest();
     if (!artifactKindOf(relPath) || size > ARTIFACT_MAX_BYTES) continue;
     const inspection = inspectArtifactFile({ workspace, candidate: relPath });
     if (inspection.ok) artifacts.push(inspection.artifact);

@@ -34,7 +34,7 @@ export async function askAgent(
     onEvent: (event) => relay(turn, event, outcomes, send),
     isWaiting: () => job.pending !== null,
   };
-  outcomes.begin();
+  await outcomes.begin();
   const first = await askUnlessCancelled(job, options);
   if (!isLockConflict(first)) return first;
   send({ kind: 'thinking', text: '沙箱锁冲突，正在重试…' });

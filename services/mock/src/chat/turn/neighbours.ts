@@ -1,16 +1,11 @@
-import fs from 'node:fs';
-import { describeError, installPath } from '#common';
+import { describeError } from '#common';
 import { getAuditLog } from '../../plane/audit-log.ts';
 import { recordSession } from '../../sessions/title-index.ts';
+import { listSkills } from '../../settings/skills.ts';
 import type { Turn } from './request.ts';
 
 export function knownSkills(): string[] {
-  const folder = installPath('packages', 'runtime', 'persona', 'skills');
-  if (!fs.existsSync(folder)) return [];
-  return fs
-    .readdirSync(folder)
-    .filter((name) => name.endsWith('.md'))
-    .map((name) => name.slice(0, -3));
+  return listSkills().map(({ id }) => id);
 }
 
 /** Records a turn that no user typed: a goal's round or a scheduled task. */

@@ -10,15 +10,15 @@ import { type ChangedFile, createWorkspaceWatcher } from '../../outcomes/workspa
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
 export interface TurnOutcomes {
   /** Notes how the workspace looks. Call it just before the agent starts. */
-  begin(): void;
+  begin(): Promise<void>;
   /** The files that an event reveals. */
   observe(event: TurnEvent): ArtifactRecord[];
   /** After the agent has ended: the files that no event spoke of. */
-  sweep(): ArtifactRecord[];
+  sweep(): Promise<ArtifactRecord[]>;
   /** All files of the turn, in their final order and with their final ids. */
   artifacts(): ArtifactRecord[];
   /** Keeps what changed in text files, and gives the number of changed files. */
-  saveChanges(sessionId: string): number;
+  saveChanges(sessionId: string): Promise<number>;
 }
 
 export function sourceLabel(source: ArtifactRecord['source']): string {
@@ -48,9 +48,9 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
     return call && counts ? revealed(collector, call) : [];
   }
 
-  function sweep(): ArtifactRecord[] {
+  async function sweep(): Promise<ArtifactRecord[]> {
     const cutOff = [...openCalls.values()].flatMap((call) => revealed(collector, call));
-    const found = files.stop();
+    const found = await files.stop();
     warnAll('工作区兜底', found.warnings);
     if (found.truncated) console.warn('[davudov] 工作区条目超过上限，本轮兜底只覆盖前一部分');
     changed = found.candidates;
@@ -62,8 +62,8 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
     return [...cutOff, ...added];
   }
 
-  function saveChanges(sessionId: string): number {
-    const found = texts.stop(changed);
+  async function saveChanges(sessionId: string): Promise<number> {
+    const found = await texts.stop(changed);
     warnAll('改动快照', found.warnings);
     if (!found.files.length) return 0;
     const saved = saveTurnRecord(buildTurnRecord({ sessionId, turnId, files: found.files }));
@@ -76,19 +76,19 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
 
   return {
     begin: () =>
-      attempt('改动快照失败', undefined, () => {
-        warnAll('改动快照', texts.start(files.start()).warnings);
+      attemptLong('改动快照失败', undefined, async () => {
+        warnAll('改动快照', (await texts.start(await files.start())).warnings);
         textsKept = true;
       }),
     observe: (event) => attempt('成果采集失败', [], () => observe(event)),
-    sweep: () => attempt('工作区兜底失败', [], sweep),
+    sweep: () => attemptLong('工作区兜底失败', [], sweep),
     artifacts: () =>
       attempt('成果采集失败', [], () => {
         warnAll('成果采集', collector.warnings());
         return collector.list();
       }),
-    saveChanges: (sessionId) =>
-      textsKept && turnId && sessionId ? attempt('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
+    saveChanges: async (sessionId) =>
+      textsKept && turnId && sessionId ? attemptLong('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
   };
 }
 
@@ -103,9 +103,17 @@ function attempt<T>(what: string, otherwise: T, action: () => T): T {
   try {
     return action();
   } catch (error) {
-    console.warn(`[davudov] ${what}（不影响对话）：${describeError(error)}`);
-    return otherwise;
+    return failed(what, error, otherwise);
   }
+}
+
+function attemptLong<T>(what: string, otherwise: T, action: () => Promise<T>): Promise<T> {
+  return action().catch((error) => failed(what, error, otherwise));
+}
+
+function failed<T>(what: string, error: unknown, otherwise: T): T {
+  console.warn(`[davudov] ${what}（不影响对话）：${describeError(error)}`);
+  return otherwise;
 }
 
 function warnAll(topic: string, warnings: string[]): void {

@@ -27,8 +27,8 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
 
   const result = await askAgent(turn, job, outcomes, send).catch((error) => brokenOff(job, error));
 
-  for (const artifact of outcomes.sweep()) send({ kind: 'artifact', artifact });
-  const end = endOf(turn, job, result, outcomes);
+  for (const artifact of await outcomes.sweep()) send({ kind: 'artifact', artifact });
+  const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
   // `done` comes first, so that the answer never waits for the database.
   send(doneEvent(turn, job, end, result, record.answerId));
@@ -40,14 +40,14 @@ function brokenOff(job: ChatJob, error: unknown): TurnResult {
   return { ok: false, error: 'internal_error', detail: '', answer: job.text, sessionId: job.sessionId, attempts: 0 };
 }
 
-function endOf(turn: Turn, job: ChatJob, result: TurnResult, outcomes: TurnOutcomes): TurnEnd {
+async function endOf(turn: Turn, job: ChatJob, result: TurnResult, outcomes: TurnOutcomes): Promise<TurnEnd> {
   const sessionId = result.sessionId || turn.sessionId;
   const end = {
     sessionId,
     answer: result.answer,
     artifacts: outcomes.artifacts(),
     trace: traceForStore(job.timeline),
-    changeCount: outcomes.saveChanges(sessionId),
+    changeCount: await outcomes.saveChanges(sessionId),
   };
   // The run of a cancelled turn only looks like a failed one.
   if (job.status === 'cancelled') return { ...end, status: 'cancelled', error: 'cancelled' };
