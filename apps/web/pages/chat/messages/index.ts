@@ -1,3 +1,5 @@
+import './globals.ts';
+
 export { artUrl } from './artifacts/artifact-actions.ts';
 export type { ArtifactInput } from './artifacts/artifact-records.ts';
 export { mdArgs, mergeArts } from './artifacts/chat-artifacts.ts';

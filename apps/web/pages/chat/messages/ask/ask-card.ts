@@ -94,7 +94,7 @@ function isOthers(event: KeyboardEvent, field: HTMLElement | null): boolean {
   return key === 'Enter' && target.closest('button:not([role="option"]), a, summary') !== null;
 }
 
-export function panelHtml(question: PanelQuestion, state: AskPanelState, act: Act): TemplateResult {
+export function panelHtml(question: PanelQuestion, state: AskPanelState, act: Act = () => {}): TemplateResult {
   const { header, options, allowFreeText, multiSelect } = question;
   return html`<div class="ask-card" role="dialog" aria-label="需要你确认">
     ${header ? html`<div class="ask-header">${header}</div>` : nothing}

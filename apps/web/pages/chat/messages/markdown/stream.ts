@@ -26,6 +26,7 @@ export function streamMd(body: HTMLElement, options: MdOptions = {}, drawn: () =
   let complete = false;
   let frame = 0;
 
+  body.ariaBusy = 'true'; // a screen reader waits for the whole answer
   const restart = () => {
     reader = { blocks: [], open: undefined, options };
     at = 0;
@@ -71,6 +72,7 @@ export function streamMd(body: HTMLElement, options: MdOptions = {}, drawn: () =
       else drawSoon();
     },
     finish() {
+      body.ariaBusy = 'false';
       if (!complete || text !== seen) draw(true);
     },
   };

@@ -47,7 +47,7 @@ function toggleDetail(event: Event): void {
   row.ariaExpanded = String(!detail.hidden);
 }
 
-function stepDetailHtml(step: TimelineStep): TemplateResult {
+export function stepDetailHtml(step: TimelineStep): TemplateResult {
   const input = displayOf(step.input);
   const result = displayOf(step.result);
   const failed = step.status === 'error';

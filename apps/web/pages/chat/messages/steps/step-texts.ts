@@ -1,33 +1,39 @@
 import { cutUnits } from '#common/text';
 import { twoDigits } from '../../../kit/index.ts';
 
-/** What each tool does, in plain words: as a step of the list, and while it runs. */
-const TOOLS = new Map([
-  ['device_list', ['查看设备', '查看有哪些设备']],
-  ['device_get_properties', ['读取实时数据', '读取设备实时数据']],
-  ['device_get_attributes', ['读取设备参数', '读取设备参数']],
-  ['device_get_operation_status', ['查询运行状态', '查询设备运行状态']],
-  ['device_set_property', ['提交操作', '提交操作（需审批）']],
-  ['pwsh', ['运行命令', '运行命令']],
-  ['read', ['读取文件', '读取文件']],
-  ['write', ['写入文件', '写入文件']],
-  ['edit', ['修改文件', '修改文件']],
-  ['ls', ['查看目录', '查看目录']],
-  ['grep', ['检索内容', '检索内容']],
-  ['web_search', ['联网检索', '联网检索']],
-  ['web_fetch', ['打开网页', '打开网页']],
-  ['todo_write', ['整理步骤', '整理步骤']],
-]);
+/** What each tool does, as a step of the list. */
+export const STEP_LABEL: Record<string, string> = {
+  device_list: '查看设备',
+  device_get_properties: '读取实时数据',
+  device_get_attributes: '读取设备参数',
+  device_get_operation_status: '查询运行状态',
+  device_set_property: '提交操作',
+  pwsh: '运行命令',
+  read: '读取文件',
+  write: '写入文件',
+  edit: '修改文件',
+  ls: '查看目录',
+  grep: '检索内容',
+  web_search: '联网检索',
+  web_fetch: '打开网页',
+  todo_write: '整理步骤',
+};
 
-const UNKNOWN_TOOL = ['执行操作', '执行操作'];
+/** The same while it runs. */
+export const STEP_VERB: Record<string, string> = {
+  ...STEP_LABEL,
+  device_list: '查看有哪些设备',
+  device_get_properties: '读取设备实时数据',
+  device_get_operation_status: '查询设备运行状态',
+  device_set_property: '提交操作（需审批）',
+};
 
 export function stepLabel(tool: string): string {
-  return (TOOLS.get(tool) ?? UNKNOWN_TOOL)[0]!;
+  return Object.hasOwn(STEP_LABEL, tool) ? STEP_LABEL[tool]! : '执行操作';
 }
 
-/** What a running tool is doing, for the run line. */
 export function stepText(tool: string): string {
-  return (TOOLS.get(tool) ?? UNKNOWN_TOOL)[1]!;
+  return Object.hasOwn(STEP_VERB, tool) ? STEP_VERB[tool]! : '执行操作';
 }
 
 /** A value as it may be shown and copied: JSON laid out, secrets and the user's folder masked. */
