@@ -168,6 +168,26 @@ test('every view has its address, its place in the navigation and a word when it
   await framed(page, 'settings.html?embed=1');
 });
 
+test('menus and the palette give the focus back to what the user was writing', async (t) => {
+  const client = await startClient(t);
+  const page = await openFrame(t, client);
+  const input = page.frameLocator('#frame').locator('#input');
+  await input.fill('水泵');
+  await input.press('Control+k');
+  await dialog(page).locator('input').press('Escape');
+  await page.keyboard.type('？');
+  assert.equal(await input.inputValue(), '水泵？');
+  const edit = async (command: string) => {
+    await page.locator('#menuEdit').click();
+    await page.getByRole('menuitem', { name: command }).click();
+  };
+  await edit('全选');
+  await edit('剪切');
+  assert.equal(await input.inputValue(), '');
+  await edit('撤销');
+  assert.equal(await input.inputValue(), '水泵？');
+});
+
 test('a view that is loaded stays as it is until the configuration changed', async (t) => {
   const client = await startClient(t);
   const page = await openFrame(t, client);

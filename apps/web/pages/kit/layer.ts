@@ -46,7 +46,7 @@ export function layer(options: LayerOptions): Layer {
     shown.close();
     return shown;
   }
-  const back = options.back ?? (document.activeElement as HTMLElement | null);
+  const back = options.back ?? focusedElement();
   const element = document.createElement(menu ? 'div' : 'dialog');
   element.className = ['layer', options.kind ?? 'dialog', options.class].filter(Boolean).join(' ');
   element.ariaLabel = options.label;
@@ -63,10 +63,13 @@ export function layer(options: LayerOptions): Layer {
     },
     close() {
       if (!shown.open) return;
-      ended.abort();
       const held = element.contains(document.activeElement);
+      ended.abort();
       element.remove();
-      if (held && back?.isConnected) back.focus();
+      if (held && back?.isConnected) {
+        back.ownerDocument.defaultView?.focus();
+        back.focus();
+      }
       options.onClose?.();
     },
   };
@@ -150,6 +153,13 @@ function putBeside(menu: HTMLElement, at: Place): void {
   const top = below + height > innerHeight - EDGE && above >= EDGE ? above : below;
   menu.style.left = `${Math.max(EDGE, Math.min(box.left, innerWidth - width - EDGE))}px`;
   menu.style.top = `${Math.max(EDGE, Math.min(top, innerHeight - height - EDGE))}px`;
+}
+
+/** What has the focus, also inside a frame of this origin: there it would be lost while a dialog is open. */
+function focusedElement(): HTMLElement | null {
+  const { activeElement } = document;
+  const inside = activeElement instanceof HTMLIFrameElement ? activeElement.contentDocument?.activeElement : null;
+  return (inside ?? activeElement) as HTMLElement | null;
 }
 
 function controls(within: HTMLElement): HTMLElement[] {

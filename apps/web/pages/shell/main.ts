@@ -17,32 +17,30 @@ import { initSysMenu } from './sys-menu.ts';
 import { isView, NAVIGATION, PAGE_ORDER, VIEWS, type View } from './views.ts';
 
 initSideSplitter();
+watchContentFrame();
+go(startView(), true); // first of all: everything else may take its time
 paintChrome();
 initSysMenu();
 bindAccount();
 bindShortcuts();
 bindDrop();
-watchContentFrame();
 listenToPages();
 $('newChat').addEventListener('click', startNewChat);
 $('newFolder').addEventListener('click', () => askFolderName());
+document.addEventListener('davudov:prefs', paintChrome);
+desktopBridge()?.notify?.onOpen?.((id) => {
+  if (id) openSession(id);
+});
+startSessions();
+startStatus();
+void loadAccount();
 onNavigate(() => {
   paintNavigation();
-  void renderSessions();
+  setChatBusy(false); // the page that said so is gone
   if (shown.view !== 'chat') return;
   void refreshStatus();
   void loadModels();
 });
-
-// The content frame first: everything else may take its time.
-go(startView(), true);
-startSessions();
-startStatus();
-void loadAccount();
-desktopBridge()?.notify?.onOpen?.((id) => {
-  if (id) openSession(id);
-});
-document.addEventListener('davudov:prefs', paintChrome);
 
 function startView(): View {
   const address = new URLSearchParams(location.search);
