@@ -1,0 +1,77 @@
+import type { CronFields, ExpressionError, ScheduleRule } from './schedule-cron.ts';
+
+const MINUTE = 60_000;
+/** Long enough for any 29 February but one around 2100; a rule that never matches is given up after it. */
+const SEARCH_DAYS = 1600;
+
+/**
+ * The first run strictly after `from`; 0 when there is none. Intervals are counted from `everyAnchorMs`, or from `from`
+ * itself. Cron times are those of the zone's clock.
+ */
+export function nextRun(
+  rule: ScheduleRule | ExpressionError,
+  from: number,
+  zone: string,
+  { everyAnchorMs = 0 }: { everyAnchorMs?: number } = {},
+): number {
+  if (!rule.ok) return 0;
+  if (rule.kind === 'cron') return nextCronRun(rule.parsed, from, zone);
+  const step = rule.everyMinutes * MINUTE;
+  const anchor = everyAnchorMs || from;
+  return anchor + (Math.floor((from - anchor) / step) + 1) * step;
+}
+
+function nextCronRun(fields: CronFields, from: number, zone: string): number {
+  const start = (Math.floor(from / MINUTE) + 1) * MINUTE;
+  let date = zoned(start, zone).toPlainDate();
+  const last = date.add({ days: SEARCH_DAYS });
+  while (Temporal.PlainDate.compare(date, last) <= 0) {
+    const inMonth = fields.months.includes(date.month);
+    const run = inMonth && dayMatches(fields, date) ? firstRunOn(date, fields, zone, start) : 0;
+    if (run) return run;
+    date = inMonth ? date.add({ days: 1 }) : date.with({ day: 1 }).add({ months: 1 });
+  }
+  return 0;
+}
+
+/** When both kinds of day are restricted, either is enough. */
+function dayMatches({ doms, dows, domAny, dowAny }: CronFields, date: Temporal.PlainDate): boolean {
+  const ofMonth = doms.includes(date.day);
+  const ofWeek = dows.includes(date.dayOfWeek % 7);
+  if (domAny || dowAny) return (domAny || ofMonth) && (dowAny || ofWeek);
+  return ofMonth || ofWeek;
+}
+
+function firstRunOn(date: Temporal.PlainDate, fields: CronFields, zone: string, start: number): number {
+  const midnight = date.toZonedDateTime(zone);
+  if (midnight.hoursInDay !== 24) return runsOfChange(date, fields, zone).find((at) => at >= start) ?? 0;
+  for (const hour of fields.hours) {
+    for (const minute of fields.minutes) {
+      const at = midnight.epochMilliseconds + (hour * 60 + minute) * MINUTE;
+      if (at >= start) return at;
+    }
+  }
+  return 0;
+}
+
+/**
+ * All runs of a day on which the clock is changed. Each time of the clock counts once: one that it skips runs as much
+ * later, one that it shows twice runs the first time. Only a rule for every hour goes on through the repeated hour.
+ */
+function runsOfChange(date: Temporal.PlainDate, { hours, minutes }: CronFields, zone: string): number[] {
+  const readings = hours.length === 24 ? (['earlier', 'later'] as const) : (['compatible'] as const);
+  const times = hours.flatMap((hour) => minutes.map((minute) => date.toPlainDateTime({ hour, minute })));
+  return times
+    .flatMap((time) => readings.map((disambiguation) => time.toZonedDateTime(zone, { disambiguation })))
+    .map((time) => time.epochMilliseconds)
+    .sort((a, b) => a - b);
+}
+
+/** Such as "2026-12-10 09:00" on the zone's clock; empty for 0. */
+export function formatAt(at: number, zone: string): string {
+  return at ? zoned(at, zone).toPlainDateTime().toString({ smallestUnit: 'minute' }).replace('T', ' ') : '';
+}
+
+function zoned(at: number, zone: string): Temporal.ZonedDateTime {
+  return Temporal.Instant.fromEpochMilliseconds(at).toZonedDateTimeISO(zone);
+}

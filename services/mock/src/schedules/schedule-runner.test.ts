@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { ScheduleItem } from '#contracts/schedules';
+import { setEnv, tempDir } from '../../../../tests/support.ts';
+import {
+  consumeDue,
+  notePresence,
+  presenceFresh,
+  reportRun,
+  resetRunnerState,
+  runnerState,
+  startScheduler,
+  stopScheduler,
+  tickOnce,
+} from './schedule-runner.ts';
+import { findSchedule, loadSchedules, newScheduleId, persistSchedules, resetScheduleCache } from './schedule-store.ts';
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+/** 09:00 in Shanghai. */
+const NINE = Date.UTC(2026, 11, 10, 1);
+
+function task(changes: Partial<ScheduleItem> = {}): ScheduleItem {
+  return {
+    ...{ id: 's1', name: '巡检', prompt: '看看水泵', kind: 'cron', expression: '0 9 * * *', timezone: 'Asia/Shanghai' },
+    ...{ enabled: true, createdAt: 1, updatedAt: 1, nextAt: NINE, lastRunAt: 0, lastStatus: '', lastResult: '' },
+    ...{ anchorAt: 1, pending: null, missed: null },
+    ...changes,
+  } as ScheduleItem;
+}
+
+/** A store and a runner of the test's own; gives the file. */
+function begin(t: TestContext, ...items: ScheduleItem[]): string {
+  const file = path.join(tempDir(t), 'var', 'schedules.json');
+  setEnv(t, { DAVUDOV_SCHEDULES_FILE: file });
+  resetScheduleCache();
+  resetRunnerState();
+  if (items.length) persistSchedules(items);
+  return file;
+}
+
+test('a run that comes due waits for the page, which gets it once', (t) => {
+  begin(t, task(), task({ id: 's2', enabled: false }));
+  notePresence('session-1', NINE - 30_000);
+  tickOnce({ now: NINE + 5000 });
+  assert.deepEqual(loadSchedules().items, [
+    task({ pending: { at: NINE }, lastStatus: 'pending', lastRunAt: NINE, nextAt: NINE + DAY }),
+    task({ id: 's2', enabled: false }),
+  ]);
+  const { id, name, prompt, timezone } = task();
+  const due = { id, name, prompt, timezone, at: NINE, missed: false, atText: '2026-12-10 09:00' };
+  assert.deepEqual(consumeDue(), [due]);
+  assert.deepEqual(consumeDue(), []);
+  assert.equal(findSchedule('s1')?.lastStatus, 'pending');
+});
+
+test('runs that come due while no page is open are caught up once', (t) => {
+  begin(t, task({ nextAt: NINE - 3 * DAY, pending: { at: 5 } }));
+  notePresence('', NINE - 2 * MINUTE);
+  tickOnce({ now: NINE - MINUTE });
+  assert.equal(findSchedule('s1')?.nextAt, NINE);
+  const due = consumeDue().map(({ at, missed }) => [at, missed]);
+  assert.deepEqual(due, [
+    [5, false],
+    [NINE - DAY, true],
+  ]);
+});
+
+test('a page counts as open for 45 seconds', (t) => {
+  begin(t);
+  assert.equal(presenceFresh(10), false);
+  notePresence('session-1', NINE);
+  notePresence('', NINE);
+  assert.deepEqual([presenceFresh(NINE + 45_000), presenceFresh(NINE + 45_001)], [true, false]);
+  assert.equal(runnerState(NINE).lastPresenceSession, 'session-1');
+});
+
+test('a task that is far behind is brought up to date over several steps', (t) => {
+  const first = NINE - 44 * MINUTE;
+  begin(t, task({ expression: '* * * * *', nextAt: first }));
+  const waiting = [1, 2, 3].map(() => {
+    tickOnce({ now: NINE, present: true });
+    return (findSchedule('s1')!.pending!.at - first) / MINUTE;
+  });
+  assert.deepEqual(waiting, [19, 39, 44]);
+  assert.equal(findSchedule('s1')?.nextAt, NINE + MINUTE);
+});
+
+test('a task without a next run catches nothing up', (t) => {
+  begin(t, task({ nextAt: 0 }), task({ id: 's2', nextAt: 0, expression: '0 0 31 2 *' }));
+  tickOnce({ now: NINE, present: true });
+  assert.deepEqual(
+    loadSchedules().items.map(({ nextAt, pending }) => [nextAt, pending]),
+    [
+      [NINE + DAY, null],
+      [0, null],
+    ],
+  );
+});
+
+test('the page reports how a run went', (t) => {
+  begin(t, task());
+  const ok = reportRun('s1', { message: '好'.repeat(500) }, 7);
+  assert.deepEqual(ok, task({ lastStatus: 'ok', lastResult: '好'.repeat(400), lastRunAt: 7, updatedAt: 7 }));
+  const failed = reportRun('s1', { ok: false, at: 1e300 });
+  assert.deepEqual([failed?.lastStatus, failed?.lastResult, failed?.lastRunAt], ['failed', '', 7]);
+  assert.equal(reportRun('s9', { ok: true }), null);
+});
+
+test('the timer goes on after a step that failed', (t) => {
+  const file = begin(t, task({ nextAt: 0 }));
+  setEnv(t, { DAVUDOV_SCHEDULE_TICK_MS: '300' });
+  t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: NINE });
+  const warned = t.mock.method(console, 'warn', () => {});
+  t.after(stopScheduler);
+  assert.deepEqual([startScheduler(), startScheduler()], [true, false]);
+  fs.rmSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(path.dirname(file), 'no folder');
+  t.mock.timers.tick(1000);
+  assert.notEqual(runnerState().lastTickError, '');
+  assert.equal(warned.mock.callCount(), 1);
+  fs.rmSync(path.dirname(file));
+  t.mock.timers.tick(1000);
+  const { lastTickError, lastTickAt, tickMs, running } = runnerState();
+  assert.deepEqual([lastTickError, lastTickAt, tickMs, running], ['', NINE + 2000, 1000, true]);
+  assert.equal(findSchedule('s1')?.nextAt, NINE + DAY);
+});
+
+test('damaged members of a stored task take their defaults', (t) => {
+  const file = begin(t);
+  assert.deepEqual(loadSchedules(), { version: 1, updatedAt: '', items: [] });
+  assert.equal(fs.existsSync(file), false);
+  const some = { name: ' x ', prompt: 'p' };
+  const items = [
+    { ...some, id: 's1', kind: 'every', expression: '* * * * *' },
+    { ...some, id: 's3', kind: 'weekly', pending: { at: '5' }, missed: { at: 0 }, nextAt: 1e300, enabled: 0 },
+    { ...some, id: 's4', kind: 'every', everyMinutes: 5000 },
+    { ...some, id: 's5', prompt: ' ' },
+    7,
+  ];
+  fs.mkdirSync(path.dirname(file));
+  fs.writeFileSync(file, JSON.stringify({ items }));
+  resetScheduleCache();
+  const [first, second, third, ...rest] = loadSchedules().items;
+  const { expression: _, ...every } = task() as ScheduleItem & { kind: 'cron' };
+  const none = { createdAt: 0, updatedAt: 0, nextAt: 0, anchorAt: 0 };
+  assert.deepEqual(first, { ...every, ...none, name: 'x', prompt: 'p', kind: 'every', everyMinutes: 30 });
+  assert.deepEqual([second?.kind, second?.pending, second?.missed, second?.nextAt], ['cron', { at: 5 }, null, 0]);
+  assert.deepEqual([third?.kind === 'every' && third.everyMinutes, rest], [1440, []]);
+  persistSchedules(loadSchedules().items.slice(0, 2));
+  assert.equal(newScheduleId(), 's4');
+});
+
+test('a damaged file is kept beside the new one', (t) => {
+  const file = begin(t);
+  fs.mkdirSync(path.dirname(file));
+  const warned = t.mock.method(console, 'warn', () => {});
+  for (const text of ['{', '[]', '{}']) {
+    fs.writeFileSync(file, text);
+    resetScheduleCache();
+    assert.deepEqual(loadSchedules().items, []);
+    persistSchedules([task()]);
+  }
+  assert.equal(warned.mock.callCount(), 3);
+  const kept = fs.readdirSync(path.dirname(file)).filter((name) => name.includes('damaged'));
+  assert.deepEqual(kept.map((name) => fs.readFileSync(path.join(path.dirname(file), name), 'utf8')).sort(), [
+    '[]',
+    '{',
+    '{}',
+  ]);
+  resetScheduleCache();
+  assert.deepEqual(loadSchedules().items, [task()]);
+});

@@ -1,0 +1,128 @@
+import { cutUnits, describeError, textOf } from '#common';
+import type { DueItem, RunnerState, ScheduleItem, ScheduleTiming } from '#contracts/schedules';
+import { formatAt, nextRun } from './next-run.ts';
+import { type ExpressionError, everyRule, parseSchedule, type ScheduleRule } from './schedule-cron.ts';
+import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedule } from './schedule-store.ts';
+
+/**
+ * Turns the times of tasks into runs that wait for the chat page. It never starts a turn: without a page nobody would
+ * see one, so what comes due meanwhile is noted as missed and caught up once.
+ */
+
+/** How long a chat page counts as open after its last sign of life. */
+const PRESENCE_FRESH_MS = 45_000;
+const RESULT_MAX = 400;
+/** A task that is far behind must not hold up the gateway. */
+const MAX_STEPS = 20;
+
+const NOTHING_SEEN = { lastPresenceAt: 0, lastPresenceSession: '', lastTickAt: 0, lastTickError: '' };
+let seen = { ...NOTHING_SEEN };
+let timer: NodeJS.Timeout | null = null;
+
+export function notePresence(sessionId: string, now = Date.now()): void {
+  seen.lastPresenceAt = now;
+  if (sessionId) seen.lastPresenceSession = sessionId;
+}
+
+export function presenceFresh(now = Date.now()): boolean {
+  return seen.lastPresenceAt > 0 && Math.abs(now - seen.lastPresenceAt) <= PRESENCE_FRESH_MS;
+}
+
+/** Forgets the chat page; the timer keeps running. */
+export function resetRunnerState(): void {
+  seen = { ...NOTHING_SEEN };
+}
+
+export function runnerState(now = Date.now()): RunnerState {
+  return { presenceOnline: presenceFresh(now), ...seen, tickMs: tickMs(), running: timer !== null };
+}
+
+export function ruleOf(timing: ScheduleTiming): ScheduleRule | ExpressionError {
+  return timing.kind === 'every' ? everyRule(timing.everyMinutes) : parseSchedule(timing.expression);
+}
+
+/** The task's first run after a moment; 0 when there is none. */
+export function computeNextAt(item: ScheduleItem, after: number): number {
+  return nextRun(ruleOf(item), after, item.timezone, { everyAnchorMs: item.anchorAt });
+}
+
+/** Looks at every task once. */
+export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}): void {
+  const { items } = loadSchedules();
+  const after = items.map((item) => (item.enabled ? advance(item, now, present) : item));
+  if (after.some((item, i) => item !== items[i])) persistSchedules(after);
+  seen.lastTickAt = now;
+}
+
+/** Of several runs that have come due, only the latest waits. */
+function advance(item: ScheduleItem, now: number, present: boolean): ScheduleItem {
+  if (!item.nextAt) return { ...item, nextAt: computeNextAt(item, now) };
+  let after = item;
+  for (let step = 0; step < MAX_STEPS && after.nextAt && after.nextAt <= now; step++) {
+    const at = after.nextAt;
+    const status = present ? 'pending' : 'missed';
+    after = { ...after, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(after, at) };
+  }
+  return after;
+}
+
+/** Hands out every waiting run, each exactly once. */
+export function consumeDue(): DueItem[] {
+  const { items } = loadSchedules();
+  const due = items.flatMap((item) => [
+    ...(item.pending ? [dueItem(item, item.pending.at, false)] : []),
+    ...(item.missed ? [dueItem(item, item.missed.at, true)] : []),
+  ]);
+  if (due.length) persistSchedules(items.map((item) => ({ ...item, pending: null, missed: null })));
+  return due;
+}
+
+function dueItem({ id, name, prompt, timezone }: ScheduleItem, at: number, missed: boolean): DueItem {
+  return { id, name, prompt, at, missed, timezone, atText: formatAt(at, timezone) };
+}
+
+/** Notes how a run went; null for an unknown task. */
+export function reportRun(
+  id: string,
+  report: { ok?: unknown; message?: unknown; at?: unknown },
+  now = Date.now(),
+): ScheduleItem | null {
+  const item = findSchedule(id);
+  if (!item) return null;
+  const reported: ScheduleItem = {
+    ...item,
+    lastStatus: report.ok === false ? 'failed' : 'ok',
+    lastResult: cutUnits(textOf(report.message), RESULT_MAX),
+    lastRunAt: instantOf(report.at) || item.lastRunAt || now,
+    updatedAt: now,
+  };
+  upsertSchedule(reported);
+  return reported;
+}
+
+/** Looks at the tasks again and again, beginning one period from now. False when it already does. */
+export function startScheduler(): boolean {
+  if (timer) return false;
+  timer = setInterval(timedTick, tickMs());
+  timer.unref();
+  return true;
+}
+
+export function stopScheduler(): void {
+  if (timer) clearInterval(timer);
+  timer = null;
+}
+
+function timedTick(): void {
+  try {
+    tickOnce();
+    seen.lastTickError = '';
+  } catch (error) {
+    seen.lastTickError = describeError(error);
+    console.warn(`[davudov-schedule] 定时器这一拍失败（不影响网关）：${seen.lastTickError}`);
+  }
+}
+
+function tickMs(): number {
+  return Math.max(Number(process.env.DAVUDOV_SCHEDULE_TICK_MS) || 10_000, 1000);
+}

@@ -1,0 +1,132 @@
+import fs from 'node:fs';
+import { cutUnits, describeError, installPath, isRecord, numberOf, replaceFile, setAside, textOf } from '#common';
+import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
+
+export const MAX_ITEMS = 100;
+export const NAME_MAX = 120;
+const USUAL_MINUTES = 30;
+const LAST_INSTANT = 8.64e15;
+const STATUSES: ScheduleStatus[] = ['pending', 'missed', 'ok', 'failed'];
+
+/** All scheduled tasks of the client, in the order of their creation. */
+export interface ScheduleDocument {
+  version: 1;
+  /** ISO time; empty when nothing was ever written. */
+  updatedAt: string;
+  items: ScheduleItem[];
+}
+
+let cached: ScheduleDocument | null = null;
+/** There is a file, but its tasks are unknown. */
+let unread = false;
+
+export function schedulesPath(): string {
+  return process.env.DAVUDOV_SCHEDULES_FILE || installPath('var', 'schedules.json');
+}
+
+/** The document, read from its file once. */
+export function loadSchedules(): ScheduleDocument {
+  cached ??= readSchedules(schedulesPath());
+  return cached;
+}
+
+/** Replaces all tasks. A file that could not be read is kept beside the new one. */
+export function persistSchedules(items: ScheduleItem[]): void {
+  const file = schedulesPath();
+  const written: ScheduleDocument = { version: 1, updatedAt: new Date().toISOString(), items };
+  if (unread && fs.existsSync(file)) setAside(file);
+  replaceFile(file, `${JSON.stringify(written, null, 2)}\n`);
+  unread = false;
+  cached = written;
+}
+
+export function findSchedule(id: string): ScheduleItem | null {
+  return loadSchedules().items.find((item) => item.id === id) ?? null;
+}
+
+/** Replaces the task with the same id, or adds one at the end. */
+export function upsertSchedule(item: ScheduleItem): void {
+  const { items } = loadSchedules();
+  const known = items.some(({ id }) => id === item.id);
+  persistSchedules(known ? items.map((stored) => (stored.id === item.id ? item : stored)) : [...items, item]);
+}
+
+/** False when there is no such task. */
+export function removeSchedule(id: string): boolean {
+  const { items } = loadSchedules();
+  const rest = items.filter((item) => item.id !== id);
+  if (rest.length === items.length) return false;
+  persistSchedules(rest);
+  return true;
+}
+
+export function newScheduleId(): string {
+  let number = loadSchedules().items.length + 1;
+  while (findSchedule(`s${number}`)) number++;
+  return `s${number}`;
+}
+
+/** Makes the next reader look at the file again. */
+export function resetScheduleCache(): void {
+  cached = null;
+  unread = false;
+}
+
+function readSchedules(file: string): ScheduleDocument {
+  const none: ScheduleDocument = { version: 1, updatedAt: '', items: [] };
+  if (!fs.existsSync(file)) return none;
+  unread = true;
+  try {
+    const stored: unknown = JSON.parse(fs.readFileSync(file, 'utf8'));
+    if (isRecord(stored) && Array.isArray(stored.items)) {
+      unread = false;
+      const items = stored.items.map(normalizeItem).filter((item) => item !== null);
+      return { version: 1, updatedAt: textOf(stored.updatedAt), items: items.slice(0, MAX_ITEMS) };
+    }
+    console.warn(`[davudov-schedule] schedules.json 结构不对，按空清单启动：${file}`);
+  } catch (error) {
+    console.warn(`[davudov-schedule] schedules.json 读取失败，按空清单启动：${describeError(error)}`);
+  }
+  return none;
+}
+
+/** A stored task with its damaged members set right; null when it lacks what makes it one. */
+function normalizeItem(raw: unknown): ScheduleItem | null {
+  if (!isRecord(raw)) return null;
+  const [id, name, prompt] = [textOf(raw.id), cutUnits(textOf(raw.name), NAME_MAX), textOf(raw.prompt)];
+  if (!id || !name || !prompt) return null;
+  return {
+    id,
+    name,
+    prompt,
+    ...timingOf(raw),
+    timezone: textOf(raw.timezone) || 'Asia/Shanghai',
+    enabled: raw.enabled !== false,
+    createdAt: instantOf(raw.createdAt),
+    updatedAt: instantOf(raw.updatedAt),
+    nextAt: instantOf(raw.nextAt),
+    lastRunAt: instantOf(raw.lastRunAt),
+    lastStatus: STATUSES.find((status) => status === raw.lastStatus) ?? '',
+    lastResult: textOf(raw.lastResult),
+    anchorAt: instantOf(raw.anchorAt),
+    pending: waitingOf(raw.pending),
+    missed: waitingOf(raw.missed),
+  };
+}
+
+function timingOf({ kind, everyMinutes, expression }: Record<string, unknown>): ScheduleTiming {
+  if (kind !== 'every') return { kind: 'cron', expression: textOf(expression) };
+  const minutes = Math.trunc(numberOf(everyMinutes)) || USUAL_MINUTES;
+  return { kind, everyMinutes: Math.min(Math.max(minutes, 1), 1440) };
+}
+
+function waitingOf(raw: unknown): { at: number } | null {
+  const at = isRecord(raw) ? instantOf(raw.at) : 0;
+  return at ? { at } : null;
+}
+
+/** A moment that a calendar can show; 0 for anything else. */
+export function instantOf(value: unknown): number {
+  const at = Math.trunc(numberOf(value));
+  return at > 0 && at <= LAST_INSTANT ? at : 0;
+}
