@@ -1,3 +1,5 @@
+import type { Brand } from './settings.ts';
+
 export interface SelfCheckItem {
   id: 'service' | 'runtime' | 'workspace' | 'capability' | 'model' | 'ocr' | 'disk';
   name: string;
@@ -40,7 +42,7 @@ export interface UpgradeRecord {
 
 export interface AboutInfo {
   name: string;
-  brand: object;
+  brand: Brand;
   version: string;
   builtAt: string | null;
   hostRuntime: string | null;

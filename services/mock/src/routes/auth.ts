@@ -19,39 +19,29 @@ import { marketUser } from '../accounts/market-session.ts';
 import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/market-sign-in.ts';
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
-import { sendJson, sendOk } from '../http.ts';
-
-type Handler = (ctx: RouteContext) => unknown;
+import { type Answer, answerRoute, success } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
-  route('GET', '/auth/status', async ({ req, res }) => sendOk(res, await accountStatus(req))),
-  route('GET', '/auth/me', aboutMe),
-  route('POST', '/auth/setup', async ({ res, body }) => answer(res, await createFirstAdmin(credentialsIn(body)))),
-  route('POST', '/auth/login', async ({ res, body }) => answer(res, await signIn(credentialsIn(body)))),
-  route('POST', '/auth/logout', signOut),
-  route('POST', '/auth/password', changePassword),
-  route('GET', '/auth/mode', ({ res }) => sendOk(res, { mode: readMode() })),
-  route('POST', '/auth/mode', forAdmins(setMode)),
-  route(
-    'GET',
-    '/auth/users',
-    forAdmins(({ res }) => sendOk(res, listUsers())),
+  accountRoute('GET', '/auth/status', ({ req }) => accountStatus(req)),
+  accountRoute('GET', '/auth/me', ({ req }) => marketUser() ?? localUser(req)),
+  accountRoute('POST', '/auth/setup', ({ body }) => createFirstAdmin(credentialsIn(body))),
+  accountRoute('POST', '/auth/login', ({ body }) => signIn(credentialsIn(body))),
+  accountRoute('POST', '/auth/logout', signOut),
+  accountRoute('POST', '/auth/password', changePassword),
+  accountRoute('GET', '/auth/mode', () => ({ mode: readMode() })),
+  adminRoute('POST', '/auth/mode', ({ body }) => setMode(textOf(body?.mode))),
+  adminRoute('GET', '/auth/users', listUsers),
+  adminRoute('POST', '/auth/users', ({ body }) =>
+    createUser({ ...credentialsIn(body), role: textOf(body?.role) || 'operator' }),
   ),
-  route('POST', '/auth/users', forAdmins(addUser)),
-  route('POST', '/auth/users/:name/role', forAdmins(setRole)),
-  route('POST', '/auth/users/:name/reset', forAdmins(setPassword)),
-  route(
-    'DELETE',
-    '/auth/users/:name',
-    forAdmins(async ({ res, params }, caller) => answer(res, await deleteUser(params.name!, caller))),
+  adminRoute('POST', '/auth/users/:name/role', ({ params, body }) => changeRole(params.name!, textOf(body?.role))),
+  adminRoute('POST', '/auth/users/:name/reset', ({ params, body }) =>
+    resetPassword(params.name!, passwordIn(body, 'password')),
   ),
-  route('GET', '/auth/market-callback', finishMarketSignIn),
-  route('POST', '/auth/refresh-data-key', refreshDataKey),
+  adminRoute('DELETE', '/auth/users/:name', ({ params }, caller) => deleteUser(params.name!, caller)),
+  answerRoute('POST', '/auth/refresh-data-key', refreshDataKey),
+  { method: 'GET', path: '/auth/market-callback', raw: true, handle: finishMarketSignIn },
 ];
-
-function route(method: string, path: string, handle: Handler): RouteSpec {
-  return { method, path, raw: true, handle };
-}
 
 const REFUSALS: Record<AccountFault | 'not_logged_in' | 'not_admin' | 'bad_mode', [status: number, message: string]> = {
   not_logged_in: [401, 'not_logged_in'],
@@ -71,56 +61,63 @@ const REFUSALS: Record<AccountFault | 'not_logged_in' | 'not_admin' | 'bad_mode'
   bad_mode: [400, 'mode_must_be_local_or_key'],
 };
 
-/** A text names a fault, a record is the answer. */
-function answer(res: ServerResponse, result: object | keyof typeof REFUSALS): void {
-  if (typeof result === 'string') {
-    const [status, message] = REFUSALS[result];
-    sendJson(res, status, { code: 4000 + status, message });
-  } else sendOk(res, result);
+/** What a handler gives: the data of the reply, or the name of a refusal. */
+type Outcome = object | keyof typeof REFUSALS;
+
+function accountRoute(
+  method: string,
+  path: string,
+  handle: (ctx: RouteContext) => Outcome | Promise<Outcome>,
+): RouteSpec {
+  return answerRoute(method, path, async (ctx): Promise<Answer> => {
+    const outcome = await handle(ctx);
+    if (typeof outcome !== 'string') return success(outcome);
+    const [status, message] = REFUSALS[outcome];
+    return { status, body: { code: 4000 + status, message } };
+  });
 }
 
-function forAdmins(handle: (ctx: RouteContext, caller: LocalUser) => unknown): Handler {
-  return (ctx) => {
+function adminRoute(
+  method: string,
+  path: string,
+  handle: (ctx: RouteContext, caller: LocalUser) => Outcome | Promise<Outcome>,
+): RouteSpec {
+  return accountRoute(method, path, (ctx) => {
     const caller = userOf(ctx.req);
-    if (!caller) return answer(ctx.res, 'not_logged_in');
-    return caller.role === 'admin' ? handle(ctx, caller) : answer(ctx.res, 'not_admin');
-  };
+    if (!caller) return 'not_logged_in';
+    return caller.role === 'admin' ? handle(ctx, caller) : 'not_admin';
+  });
 }
 
-function aboutMe({ req, res }: RouteContext): void {
+function localUser(req: IncomingMessage): Outcome {
   const user = userOf(req);
-  answer(res, marketUser() ?? (user ? { username: user.username, role: roleOf(user) } : 'not_logged_in'));
+  return user ? { username: user.username, role: roleOf(user) } : 'not_logged_in';
 }
 
-function signOut({ req, res }: RouteContext): void {
+function signOut({ req }: RouteContext): Outcome {
   signOutOfMarket();
   endSession(tokenOf(req));
-  sendOk(res, { loggedOut: true });
+  return { loggedOut: true };
 }
 
-async function changePassword({ req, res, body }: RouteContext): Promise<void> {
+function changePassword({ req, body }: RouteContext): Outcome | Promise<Outcome> {
   const user = userOf(req);
-  if (!user) return answer(res, 'not_logged_in');
-  answer(res, await changeOwnPassword(user, passwordIn(body, 'oldPassword'), passwordIn(body, 'newPassword')));
+  if (!user) return 'not_logged_in';
+  return changeOwnPassword(user, passwordIn(body, 'oldPassword'), passwordIn(body, 'newPassword'));
 }
 
-function setMode({ res, body }: RouteContext): void {
-  const mode = textOf(body?.mode);
-  const known = mode === 'local' || mode === 'key';
-  if (known) writeMode(mode);
-  answer(res, known ? { mode } : 'bad_mode');
+function setMode(mode: string): Outcome {
+  if (mode !== 'local' && mode !== 'key') return 'bad_mode';
+  writeMode(mode);
+  return { mode };
 }
 
-async function addUser({ res, body }: RouteContext): Promise<void> {
-  answer(res, await createUser({ ...credentialsIn(body), role: textOf(body?.role) || 'operator' }));
-}
-
-async function setRole({ res, params, body }: RouteContext): Promise<void> {
-  answer(res, await changeRole(params.name!, textOf(body?.role)));
-}
-
-async function setPassword({ res, params, body }: RouteContext): Promise<void> {
-  answer(res, await resetPassword(params.name!, passwordIn(body, 'password')));
+async function refreshDataKey(): Promise<Answer> {
+  const result = await ensureBaseKey(true);
+  if (result.ok) return success(result);
+  // A market that answers without a key has failed, whatever status it chose.
+  const status = result.status && result.status >= 400 ? result.status : 400;
+  return { status, body: { code: status, message: result.message, data: result } };
 }
 
 async function finishMarketSignIn({ req, res, query }: RouteContext): Promise<void> {
@@ -128,11 +125,8 @@ async function finishMarketSignIn({ req, res, query }: RouteContext): Promise<vo
   const back = safeShellReturn(query.return);
   if (!code && query.registered === '1') return sendPage(res, registeredPage(back));
   const result = await signInWithCode(code);
-  if (result.ok && back) {
-    res.writeHead(302, { location: back, 'cache-control': 'no-store' }).end();
-    return;
-  }
-  sendPage(res, signInPage(result, callbackOf(req, back)));
+  if (!result.ok || !back) return sendPage(res, signInPage(result, callbackOf(req, back)));
+  res.writeHead(302, { location: back, 'cache-control': 'no-store' }).end();
 }
 
 /** This gateway's own callback, for another attempt. */
@@ -143,14 +137,6 @@ function callbackOf(req: IncomingMessage, back: string): string {
 
 function sendPage(res: ServerResponse, page: string): void {
   res.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(page);
-}
-
-async function refreshDataKey({ res }: RouteContext): Promise<void> {
-  const result = await ensureBaseKey(true);
-  if (result.ok) return sendOk(res, result);
-  // A market that answers without a key has failed, whatever status it chose.
-  const status = result.status && result.status >= 400 ? result.status : 400;
-  sendJson(res, status, { code: status, message: result.message || '领取失败', data: result });
 }
 
 function credentialsIn(body: unknown): { username: string; password: string } {

@@ -1,17 +1,11 @@
-import { isRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { isRecord, type RouteContext, textOf } from '#common';
 import { servicesPublicView } from '#runtime';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
-import { sendJson, sendOk } from '../http.ts';
+import { type Answer, answerRoute, success } from '../plane/answer.ts';
 
-export const routes: RouteSpec[] = [
-  {
-    method: 'GET',
-    path: '/config/services',
-    raw: true,
-    public: true,
-    handle: ({ res }) => sendOk(res, servicesPublicView()),
-  },
-  { method: 'POST', path: '/config/services', raw: true, handle: change },
+export const routes = [
+  answerRoute('GET', '/config/services', () => success(servicesPublicView()), { public: true }),
+  answerRoute('POST', '/config/services', changeServices),
 ];
 
 type SaveFault = Extract<ProfileSaved, { ok: false }>['error'];
@@ -27,30 +21,31 @@ const MESSAGES: Record<Exclude<SaveFault, 'key_refused'>, string> = {
   key_required: '还没填 DataAPIKEY',
 };
 
-async function change(ctx: RouteContext): Promise<void> {
-  const given = isRecord(ctx.body) ? ctx.body : {};
+function changeServices({ body }: RouteContext): Promise<Answer> {
+  const given = isRecord(body) ? body : {};
   const action = textOf(given.action).toLowerCase();
-  if (action === 'switch' || action === 'delete') await choose(ctx, action, textOf(given.name));
-  else await save(ctx, given, action === 'create');
+  if (action === 'switch' || action === 'delete') return chooseProfile(action, textOf(given.name));
+  return storeProfile(given, action === 'create');
 }
 
-async function choose({ res }: RouteContext, action: 'switch' | 'delete', name: string): Promise<void> {
-  if (action === 'switch' && !isProfileName(name)) {
-    return sendJson(res, 400, { code: 4400, message: '档案名只能是字母/数字/短横线（2-31 位）' });
-  }
+async function chooseProfile(action: 'switch' | 'delete', name: string): Promise<Answer> {
+  if (action === 'switch' && !isProfileName(name)) return refusal(400, '档案名只能是字母/数字/短横线（2-31 位）');
   const changed = await (action === 'switch' ? switchProfile(name) : deleteProfile(name));
-  if (!changed.ok) return sendJson(res, 404, { code: 4404, message: `档案不存在：${name}` });
-  sendJson(res, 200, { code: 0, message: 'success', data: changed.view, applied: true, action });
+  return changed.ok ? applied(changed.view, { action }) : refusal(404, `档案不存在：${name}`);
 }
 
-async function save({ res }: RouteContext, given: Record<string, unknown>, create: boolean): Promise<void> {
+async function storeProfile(given: Record<string, unknown>, create: boolean): Promise<Answer> {
   const saved = await saveProfile(given, create);
-  if (saved.ok) {
-    const { view, keyCheck } = saved;
-    return sendJson(res, 200, { code: 0, message: 'success', data: view, applied: true, keyCheck });
-  }
-  if (saved.error !== 'key_refused') return sendJson(res, 400, { code: 4400, message: MESSAGES[saved.error] });
+  if (saved.ok) return applied(saved.view, { keyCheck: saved.keyCheck });
+  if (saved.error !== 'key_refused') return refusal(400, MESSAGES[saved.error]);
   const { keyCheck } = saved;
-  const message = `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`;
-  sendJson(res, 400, { code: 4400, message, keyCheck });
+  return refusal(400, `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`, { keyCheck });
+}
+
+function applied(data: unknown, more: object): Answer {
+  return { status: 200, body: { code: 0, message: 'success', data, applied: true, ...more } };
+}
+
+function refusal(status: number, message: string, more = {}): Answer {
+  return { status, body: { code: 4000 + status, message, ...more } };
 }

@@ -1,0 +1,82 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { setImmediate as breathe } from 'node:timers/promises';
+import { eachLine, isRecord, readJson, readLines, textOf } from '#common';
+import type { AuditEntry } from '#contracts/audit';
+import type { AcceptanceApp, AcceptanceReport, UsageRecord } from '#contracts/diagnostics';
+import { readWorkspaceDir } from '#runtime';
+import { readMode, readUsers, roleOf } from '../../accounts/files.ts';
+import { getAuditLog } from '../../plane/audit-log.ts';
+import { usageFile } from '../usage-log.ts';
+import { buildInfo } from '../version.ts';
+import { lastDays } from '../window.ts';
+
+/** What ran on this machine, who used it and whether anything got out of hand, for the owner's acceptance meeting. */
+export async function acceptanceReport(askedDays?: string): Promise<AcceptanceReport> {
+  const { days, since } = lastDays(askedDays, 7);
+  const workspace = readWorkspaceDir();
+  const turns = readLines<UsageRecord>(usageFile()).filter(({ at }) => at >= since);
+  return {
+    generatedAt: new Date().toISOString(),
+    window: { days, since: new Date(since).toISOString() },
+    version: buildInfo().version || '0.0.0',
+    workspace,
+    mode: readMode(),
+    users: readUsers().map((user) => ({ username: user.username, role: roleOf(user) })),
+    capability: await countCalls(since),
+    usage: { requests: turns.length, failures: turns.filter(({ ok }) => ok === false).length },
+    apps: listApps(path.join(workspace, 'apps')),
+  };
+}
+
+async function countCalls(since: number): Promise<AcceptanceReport['capability']> {
+  const outcomes = new Map<string, number>();
+  const capabilities = new Map<string, number>();
+  const actors = new Map<string, number>();
+  let read = 0;
+  for (const entry of eachLine<AuditEntry>(getAuditLog().file)) {
+    if (++read % 2000 === 0) await breathe(); // a long log must not keep the gateway from answering
+    if (timeOf(entry) < since) continue;
+    count(outcomes, textOf(entry.outcome));
+    count(capabilities, textOf(entry.capabilityId));
+    count(actors, textOf(entry.actor) || '（未登录）');
+  }
+  const total = outcomes.values().reduce((sum, calls) => sum + calls, 0);
+  const success = outcomes.get('success') ?? 0;
+  return {
+    total,
+    success,
+    rate: total ? ((success / total) * 100).toFixed(1) : '—',
+    byOutcome: Object.fromEntries(outcomes),
+    byCapability: Object.fromEntries(capabilities),
+    byActor: Object.fromEntries(actors),
+  };
+}
+
+function timeOf({ tsMs, ts }: AuditEntry): number {
+  return (typeof tsMs === 'number' && tsMs) || Date.parse(ts) || 0;
+}
+
+function count(calls: Map<string, number>, key: string): void {
+  calls.set(key, (calls.get(key) ?? 0) + 1);
+}
+
+function listApps(folder: string): AcceptanceApp[] {
+  if (!fs.existsSync(folder)) return [];
+  const entries = fs.readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  return entries.map(({ name }) => {
+    const manifest = readJson<Record<string, unknown>>(path.join(folder, name, 'app.json'), {}, isRecord);
+    return {
+      name,
+      type: textOf(manifest.type) || 'web',
+      title: textOf(manifest.name) || name,
+      capabilities: textsOf(manifest.capabilities),
+      devices: textsOf(manifest.devices),
+      updatedAt: fs.statSync(path.join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+    };
+  });
+}
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(textOf).filter(Boolean) : [];
+}

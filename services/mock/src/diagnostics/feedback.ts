@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto';
+import path from 'node:path';
+import { appendLine, cutPoints, eachTextLine, installPath, numberOf, textOf } from '#common';
+import type { FeedbackRecord, FeedbackText, RatingRecord } from '#contracts/diagnostics';
+
+const SHOWN = 20;
+const ID_MAX = 120;
+const TIME = /^\d{4}-\d{2}-\d{2}T/;
+
+function feedbackFile(): string {
+  const named = process.env.DAVUDOV_FEEDBACK_FILE?.trim();
+  return named ? path.resolve(named) : installPath('var', 'feedback', 'feedback.jsonl');
+}
+
+/** A rated answer when the body names a kind, else the feedback form. `appId` is what the request header says. */
+export function readFeedback(
+  body: Record<string, unknown>,
+  appId: string,
+): FeedbackRecord | 'bad_kind' | 'text_required' {
+  const rated = body.kind !== undefined && body.kind !== null && body.kind !== '';
+  return rated ? readRating(body) : readText(body, appId);
+}
+
+function readRating(body: Record<string, unknown>): RatingRecord | 'bad_kind' {
+  const kind = textOf(body.kind);
+  if (kind !== 'like' && kind !== 'dislike') return 'bad_kind';
+  const at = textOf(body.at);
+  return {
+    id: `fb_${randomUUID().slice(0, 8)}`,
+    kind,
+    reason: kind === 'dislike' ? limited(body.reason, 100) : null,
+    note: limited(body.note, 500),
+    text: limited(body.text, 500),
+    sessionId: limited(body.sessionId, ID_MAX),
+    messageId: limited(body.messageId, ID_MAX),
+    at: TIME.test(at) ? cutPoints(at, 40) : new Date().toISOString(),
+  };
+}
+
+function readText(body: Record<string, unknown>, appId: string): FeedbackText | 'text_required' {
+  const text = limited(body.text, 2000);
+  if (!text) return 'text_required';
+  const rating = numberOf(body.rating);
+  return {
+    at: new Date().toISOString(),
+    sessionId: limited(body.sessionId, ID_MAX),
+    appId: limited(body.appId, ID_MAX) ?? limited(appId, ID_MAX),
+    rating: Number.isFinite(rating) ? rating : null,
+    text,
+  };
+}
+
+function limited(value: unknown, characters: number): string | null {
+  return cutPoints(textOf(value), characters) || null;
+}
+
+export function storeFeedback(record: FeedbackRecord): void {
+  appendLine(feedbackFile(), record);
+}
+
+/** The newest records first. Damaged lines are counted all the same. */
+export function recentFeedback(): { total: number; items: FeedbackRecord[] } {
+  const lines = [...eachTextLine(feedbackFile())];
+  const items = lines.slice(-SHOWN).reverse().flatMap(parse);
+  return { total: lines.length, items };
+}
+
+function parse(line: string): FeedbackRecord[] {
+  try {
+    return [JSON.parse(line)];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,43 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import { installRoot, isRecord, numberOf, textOf } from '#common';
+import { readSessionBuffer, type SessionRecord, sessionsRootOf } from '#runtime';
+import { DEFAULT_MODEL } from '../settings/model-file.ts';
+import { sessionFolders } from '../store/engine-files.ts';
+
+/** What one answer of the model used. */
+export interface TokenUsage {
+  /** Milliseconds since 1970. */
+  at: number;
+  model: string;
+  input: number;
+  output: number;
+  total: number;
+}
+
+/** What the agent runtime recorded in its session files. One file at a time: the gateway goes on answering. */
+export async function tokenUsage(since: number): Promise<TokenUsage[]> {
+  const found: TokenUsage[] = [];
+  for (const file of sessionFiles()) {
+    const { mtimeMs } = await fs.promises.stat(file).catch(() => ({ mtimeMs: 0 }));
+    if (mtimeMs < since) continue; // what it holds is older still
+    const bytes = await fs.promises.readFile(file).catch(() => Buffer.alloc(0));
+    const answers = readSessionBuffer(bytes).events.flatMap(usageOf);
+    found.push(...answers.filter(({ at }) => at >= since));
+  }
+  return found;
+}
+
+function sessionFiles(): string[] {
+  const dshHome = process.env.DAVUDOV_DSH_HOME;
+  const root = sessionsRootOf({ dshHome, root: installRoot(), homedir: os.homedir() });
+  return fs.existsSync(root) ? [...sessionFolders(root)].map(({ file }) => file) : [];
+}
+
+function usageOf({ type, time, data }: SessionRecord): TokenUsage[] {
+  if (type !== 'assistant/message' || !isRecord(data) || !isRecord(data.usage)) return [];
+  const [input, output] = [numberOf(data.usage.inputTokens) || 0, numberOf(data.usage.outputTokens) || 0];
+  const total = numberOf(data.usage.totalTokens) || input + output;
+  const model = isRecord(data.message) ? textOf(data.message.model) : '';
+  return [{ at: numberOf(time), model: model || DEFAULT_MODEL, input, output, total }];
+}

@@ -1,0 +1,38 @@
+import path from 'node:path';
+import { describeError, installPath, isRecord, readJson, replaceJson } from '#common';
+import type { UpgradeRecord } from '#contracts/diagnostics';
+import type { BuildInfo } from './version.ts';
+
+const historyFile = () =>
+  process.env.DAVUDOV_VERSION_HISTORY
+    ? path.resolve(process.env.DAVUDOV_VERSION_HISTORY)
+    : installPath('var', 'version-history.json');
+
+/** Every version that ran on this machine, newest first. */
+export function readUpgrades(): UpgradeRecord[] {
+  // Reversed first, so that of two records with the same time the later one comes first.
+  return stored()
+    .filter(isUpgrade)
+    .reverse()
+    .sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0));
+}
+
+/** Notes the running version when it is not the one that ran last. */
+export function noteVersion({ version, builtAt }: Pick<BuildInfo, 'version' | 'builtAt'>): void {
+  const last = readUpgrades()[0];
+  if (last?.to === version) return;
+  const record: UpgradeRecord = { at: new Date().toISOString(), from: last?.to ?? null, to: version, builtAt };
+  try {
+    replaceJson(historyFile(), [...stored(), record], { check: Array.isArray });
+  } catch (error) {
+    console.warn(`[about] 版本升级记录写入失败（安装目录只读？）:${describeError(error)}`);
+  }
+}
+
+function stored(): unknown[] {
+  return readJson<unknown[]>(historyFile(), [], Array.isArray);
+}
+
+function isUpgrade(value: unknown): value is UpgradeRecord {
+  return isRecord(value) && typeof value.to === 'string' && value.to !== '' && typeof value.at === 'string';
+}

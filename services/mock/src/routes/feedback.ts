@@ -1,0 +1,22 @@
+import { describeError, isRecord, type RouteContext, textOf } from '#common';
+import { readFeedback, recentFeedback, storeFeedback } from '../diagnostics/feedback.ts';
+import { type Answer, answerRoute, success } from '../plane/answer.ts';
+
+export const routes = [
+  answerRoute('POST', '/feedback', takeFeedback),
+  answerRoute('GET', '/feedback', () => success(recentFeedback())),
+];
+
+function takeFeedback({ req, body }: RouteContext): Answer {
+  const record = readFeedback(isRecord(body) ? body : {}, textOf(req.headers['x-app-id']));
+  if (record === 'bad_kind') {
+    return { status: 400, body: { code: 400, message: record, detail: 'kind 只接受 like / dislike' } };
+  }
+  if (record === 'text_required') return { status: 400, body: { code: 4400, message: record } };
+  try {
+    storeFeedback(record);
+  } catch (error) {
+    return { status: 500, body: { code: 4500, message: 'feedback_write_failed', detail: describeError(error) } };
+  }
+  return success({ ok: true, id: 'id' in record ? record.id : null, record });
+}
