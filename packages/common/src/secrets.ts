@@ -8,10 +8,10 @@ export function sameSecret(given: string | null | undefined, expected: string | 
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** What may be shown of a secret: enough to tell two apart, never enough to use one. */
+/** What may be shown of a secret: enough to tell two apart. Real keys are far longer than the part that shows. */
 export function maskSecret(secret: string | null | undefined): string {
   if (!secret) return '';
-  return secret.length < 12 ? '****' : `${secret.slice(0, 4)}****${secret.slice(-4)}`;
+  return secret.length <= 8 ? '****' : `${secret.slice(0, 4)}****${secret.slice(-4)}`;
 }
 
 export function sha256(data: string | Uint8Array): string {
