@@ -47,7 +47,7 @@ test('the shipped persona states the budget of every mode', () => {
     assert.match(persona, /^# 你是 Tarnello 助手/);
     assert.match(persona, new RegExp(`不超过 ${MODES[mode].budget} 字`));
   }
-  assert.match(composePersona({ root: codeRoot, mode: 'build' }), /## 技能：交付 CS 桌面应用/);
+  assert.match(composePersona({ root: codeRoot, mode: 'build' }), /# 技能：交付 CS 应用/);
 });
 
 test('the persona is put together from what is there', (t) => {
