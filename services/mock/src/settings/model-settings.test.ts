@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { startUpstream } from '#doubles/upstream';
+import { startGateway } from '../../../../tests/gateway.ts';
+import { freePort } from '../../../../tests/support.ts';
+
+const KEY = 'sk-0123456789abcdef';
+
+test('models come from the vendor, and without it there is still a choice', async (t) => {
+  const vendor = await startUpstream(t, { 'GET /models': { status: 500 } });
+  const gateway = await startGateway(t, { MODEL_VENDOR_BASE: `${vendor.url}/` });
+  const file = path.join(gateway.install, 'config', 'model.json');
+  const list = async () => (await gateway.get('/models')).body.data;
+  const ids = (data: { models: { id: string; current: boolean }[] }) =>
+    data.models.map(({ id, current }) => `${id}${current ? '*' : ''}`);
+
+  assert.deepEqual(ids(await list()), ['deepseek-flash*', 'deepseek-v4-pro']);
+  assert.equal(vendor.requests.length, 0, 'nothing is asked without a key');
+  fs.mkdirSync(path.dirname(file));
+  fs.writeFileSync(file, JSON.stringify({ _note: 'kept', apiKey: KEY, vision: 'true', contextBudget: 64000 }));
+  assert.equal((await list()).models.length, 2, 'the vendor fails');
+  vendor.replies['GET /models'] = { body: { data: [{ id: 'new-one' }, null, {}, { id: 'deepseek-flash' }] } };
+  assert.deepEqual((await list()).models, [
+    { id: 'new-one', label: 'new-one', desc: '', current: false },
+    { id: 'deepseek-flash', label: 'DeepSeek Flash（默认，快）', desc: '通用对话，响应快', current: true },
+  ]);
+  assert.equal(vendor.requests.at(-1)!.headers.authorization, `Bearer ${KEY}`);
+  vendor.replies['GET /models'] = { status: 500 };
+  assert.equal((await list()).models[0].id, 'new-one', 'the list is kept for a while');
+
+  const choose = (model?: unknown) => gateway.send('POST', '/config/model', { model });
+  assert.deepEqual((await choose(' ')).body, { code: 4400, message: 'model_required' });
+  assert.deepEqual(await choose('old'), {
+    status: 400,
+    body: { code: 4400, message: 'unknown_model: old', available: ['new-one', 'deepseek-flash'] },
+  });
+  assert.deepEqual((await choose('new-one')).body.data, { model: 'new-one' });
+  assert.equal(JSON.parse(fs.readFileSync(file, 'utf8'))._note, 'kept');
+  assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+  assert.deepEqual((await gateway.get('/config/model')).body.data, {
+    model: 'new-one',
+    baseUrl: '',
+    hasApiKey: true,
+    vision: false,
+    contextBudget: 64000,
+  });
+});
+
+test('model, key and the limits of a turn are set field by field', async (t) => {
+  const gateway = await startGateway(t, { DEEPSEEK_API_KEY: 'env-key-of-this-machine' });
+  const config = (name: string) => path.join(gateway.install, 'config', name);
+  const save = async (body: object) => (await gateway.send('POST', '/config/runtime', body)).body.data;
+  const fresh = {
+    provider: 'deepseek-official',
+    model: 'deepseek-flash',
+    baseUrl: '',
+    hasApiKey: true,
+    maskedKey: 'env-****hine',
+    keySource: 'env',
+    stallSeconds: 120,
+    retries: 3,
+  };
+  assert.deepEqual((await gateway.get('/config/runtime')).body.data, fresh);
+
+  fs.mkdirSync(config(''));
+  fs.writeFileSync(config('model.json'), '{"apiKey":"sk-half');
+  const saved = await save({ apiKey: ` ${KEY} `, model: '', provider: '' });
+  assert.deepEqual(saved, { ...fresh, maskedKey: 'sk-0****cdef', keySource: 'config' });
+  assert.ok(!fs.existsSync(config('runtime.json')));
+  assert.equal(fs.readdirSync(config('')).filter((name) => name.includes('.damaged-')).length, 1);
+
+  const masks: [string, string, string][] = [
+    ['12345678', '****', 'config'],
+    ['123456789', '1234****6789', 'config'],
+    ['<填这里>', fresh.maskedKey, 'env'],
+    ['', fresh.maskedKey, 'env'],
+  ];
+  for (const [apiKey, maskedKey, keySource] of masks) {
+    const view = await save({ apiKey });
+    assert.deepEqual([view.maskedKey, view.keySource], [maskedKey, keySource], apiKey);
+  }
+
+  fs.writeFileSync(config('runtime.json'), '{"other":1}');
+  const limits: [object, number, number][] = [
+    [{ stallSeconds: 5, retries: 9 }, 15, 5],
+    [{ stallSeconds: '5000', retries: 0 }, 1800, 5],
+    [{ retries: 2 }, 1800, 2],
+    [{ stallSeconds: 'long' }, 1800, 2],
+  ];
+  for (const [body, stallSeconds, retries] of limits) {
+    const view = await save(body);
+    assert.deepEqual([view.stallSeconds, view.retries], [stallSeconds, retries], JSON.stringify(body));
+  }
+  assert.equal(JSON.parse(fs.readFileSync(config('runtime.json'), 'utf8')).other, 1);
+});
+
+test('the connection test tells how the endpoint answers to the key, and never the key', async (t) => {
+  const endpoint = await startUpstream(t, { 'GET /v1/models': { body: { data: [{}, {}] } } });
+  const gateway = await startGateway(t);
+  const probe = async (settings: object) => {
+    await gateway.send('POST', '/config/runtime', settings);
+    return (await gateway.send('POST', '/config/test', {})).body;
+  };
+  assert.deepEqual(await probe({ baseUrl: `${endpoint.url}/v1/` }), { code: 4400, message: 'no_api_key' });
+  assert.deepEqual((await probe({ apiKey: KEY })).data, { ok: true, status: 200, models: 2 });
+  endpoint.replies['GET /v1/models'] = { status: 401, body: 'no' };
+  assert.deepEqual((await probe({})).data, { ok: false, status: 401, models: 0 });
+  assert.deepEqual((await probe({ baseUrl: `http://127.0.0.1:${await freePort()}` })).data, {
+    ok: false,
+    status: 0,
+    error: 'ECONNREFUSED',
+  });
+  assert.deepEqual((await probe({ apiKey: 'sk-第一行\n第二行' })).data, {
+    ok: false,
+    status: 0,
+    error: 'invalid_header',
+  });
+  assert.ok(!gateway.output.join('\n').includes('sk-'));
+});

@@ -1,0 +1,45 @@
+import { isRecord, textOf } from '#common';
+import type { ModelChoice, ModelList, ModelSettings } from '#contracts/settings';
+import { resolveApiKey } from '#runtime';
+import { DEFAULT_MODEL, readModelFile, writeModelFile } from './model-file.ts';
+import { listModels, vendorBase } from './model-vendor.ts';
+
+/** Offered while the vendor's own list is out of reach. */
+const FALLBACK: ModelChoice[] = [
+  { id: 'deepseek-flash', label: 'DeepSeek Flash（默认，快）', desc: '通用对话，响应快' },
+  { id: 'deepseek-v4-pro', label: 'DeepSeek V4 Pro（强推理）', desc: '复杂分析、长链推理' },
+];
+
+const LIST_LIFETIME_MS = 5 * 60_000;
+let known: { at: number; models: ModelChoice[] } | null = null;
+
+async function fetchModels(): Promise<ModelChoice[]> {
+  if (known && Date.now() - known.at < LIST_LIFETIME_MS) return known.models;
+  const key = resolveApiKey();
+  if (!key) return FALLBACK;
+  const listed = await listModels(vendorBase(), key, 8000);
+  const ids = listed.models.map((model) => (isRecord(model) ? textOf(model.id) : '')).filter(Boolean);
+  if (!listed.ok || !ids.length) return FALLBACK;
+  const models = ids.map((id) => FALLBACK.find((model) => model.id === id) ?? { id, label: id, desc: '' });
+  known = { at: Date.now(), models };
+  return models;
+}
+
+export async function modelList(): Promise<ModelList> {
+  const models = await fetchModels();
+  const current = readModelFile().model || DEFAULT_MODEL;
+  return { current, models: models.map((model) => ({ ...model, current: model.id === current })) };
+}
+
+export function modelSettings(): ModelSettings {
+  const { model, baseUrl, apiKey, vision, contextBudget } = readModelFile();
+  return { model: model || DEFAULT_MODEL, baseUrl, hasApiKey: apiKey !== '', vision: vision === true, contextBudget };
+}
+
+/** The model from the next turn on. Gives what can be chosen when the list has no such model. */
+export async function chooseModel(model: string): Promise<{ ok: true } | { ok: false; available: string[] }> {
+  const models = await fetchModels();
+  if (!models.some(({ id }) => id === model)) return { ok: false, available: models.map(({ id }) => id) };
+  writeModelFile({ ...readModelFile(), model });
+  return { ok: true };
+}

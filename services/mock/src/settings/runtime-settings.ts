@@ -1,0 +1,63 @@
+import { installPath, isRecord, maskSecret, readJson, replaceJson, textOf } from '#common';
+import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
+import { DEFAULT_MODEL, readModelFile, settingsKey, writeModelFile } from './model-file.ts';
+import { listModels, vendorBase } from './model-vendor.ts';
+
+const DEFAULT_PROVIDER = 'deepseek-official';
+
+/** What the numbers of a turn may be. */
+const LIMITS = {
+  stallSeconds: { usual: 120, min: 15, max: 1800 },
+  retries: { usual: 3, min: 1, max: 5 },
+};
+type Limited = keyof typeof LIMITS;
+
+const runtimeFile = () => installPath('config', 'runtime.json');
+const readRuntimeFile = () => readJson<Record<string, unknown>>(runtimeFile(), {}, isRecord);
+
+export function runtimeSettings(): RuntimeSettings {
+  const { provider, model, baseUrl } = readModelFile();
+  const { key, source } = settingsKey();
+  const stored = readRuntimeFile();
+  return {
+    provider: textOf(provider) || DEFAULT_PROVIDER,
+    model: model || DEFAULT_MODEL,
+    baseUrl,
+    hasApiKey: key !== '',
+    maskedKey: maskSecret(key),
+    keySource: source,
+    stallSeconds: Number(stored.stallSeconds) || LIMITS.stallSeconds.usual,
+    retries: Number(stored.retries) || LIMITS.retries.usual,
+  };
+}
+
+/** Changes the fields that are given and leaves the others. They hold from the next turn on. */
+export function saveRuntimeSettings(given: Record<string, unknown>): RuntimeSettings {
+  const document = readModelFile();
+  for (const field of ['provider', 'model', 'apiKey', 'baseUrl']) {
+    if (given[field] !== undefined) document[field] = textOf(given[field]);
+  }
+  document.provider ||= DEFAULT_PROVIDER;
+  document.model ||= DEFAULT_MODEL;
+  writeModelFile(document);
+  if (given.stallSeconds !== undefined || given.retries !== undefined) {
+    const stored = readRuntimeFile();
+    const number = (name: Limited) => boundedNumber(name, given[name], stored[name]);
+    const document = { ...stored, stallSeconds: number('stallSeconds'), retries: number('retries') };
+    replaceJson(runtimeFile(), document, { check: isRecord });
+  }
+  return runtimeSettings();
+}
+
+function boundedNumber(name: Limited, given: unknown, stored: unknown): number {
+  const { usual, min, max } = LIMITS[name];
+  return Math.min(max, Math.max(min, Number(given) || Number(stored) || usual));
+}
+
+/** Whether the model endpoint answers to the key; null when there is no key to try. */
+export async function testConnection(): Promise<ConnectionTest | null> {
+  const { key } = settingsKey();
+  if (!key) return null;
+  const { ok, status, error, models } = await listModels(readModelFile().baseUrl || vendorBase(), key, 10_000);
+  return status ? { ok, status, models: models.length } : { ok, status, error };
+}
