@@ -1,0 +1,106 @@
+import fs from 'node:fs';
+import { describeError, installRoot } from '#common';
+import type { BuiltinConfig, BuiltinFieldError } from '#contracts/abilities';
+import type { AbilitySettings, EngineProbe } from '#contracts/settings';
+import {
+  buildBuiltinPatch,
+  capabilityNotices,
+  configPath,
+  DEFAULTS,
+  LIMITS,
+  PROVIDER_IDS,
+  patchPath,
+  readBuiltinConfig,
+  resolveDsh,
+  TIMEZONES,
+  validateBuiltinConfig,
+  writeBuiltinConfig,
+  writeBuiltinPatch,
+} from '#runtime';
+import { engineStamp, ensureEngineRows } from '../dsh-rows.ts';
+
+export async function abilitySettings(): Promise<AbilitySettings> {
+  return describeSettings(readBuiltinConfig(installRoot()), await ensureEngineRows());
+}
+
+export type AbilitiesSaved =
+  | { ok: true; settings: AbilitySettings }
+  | {
+      ok: false;
+      reason: 'bad_config' | 'write_failed' | 'patch_write_failed';
+      message: string;
+      errors?: BuiltinFieldError[];
+      /** What the settings are, or could be, for the page to show. */
+      config?: BuiltinConfig;
+    };
+
+/** Replaces the settings whole: what the input leaves out goes back to its default. */
+export async function saveAbilities(input: unknown): Promise<AbilitiesSaved> {
+  const { ok, config, errors } = validateBuiltinConfig(input);
+  if (!ok) return { ok, reason: 'bad_config', message: errors[0]!.message, errors, config };
+  const saved = await store(config, '内置能力设置保存失败');
+  if (saved.ok) console.log(`[davudov-mock] 内置能力已更新（下一轮对话生效）：${summaryOf(saved.settings)}`);
+  return saved;
+}
+
+export async function resetAbilities(): Promise<AbilitiesSaved> {
+  const saved = await store(DEFAULTS, '恢复默认失败');
+  if (saved.ok) console.log('[davudov-mock] 内置能力已恢复默认（下一轮对话生效）');
+  return saved;
+}
+
+async function store(config: BuiltinConfig, failure: string): Promise<AbilitiesSaved> {
+  const rows = await ensureEngineRows({ config });
+  try {
+    writeBuiltinConfig(installRoot(), config);
+  } catch (error) {
+    return { ok: false, reason: 'write_failed', message: `${failure}：${describeError(error)}` };
+  }
+  try {
+    writeBuiltinPatch(installRoot(), config, rows);
+  } catch (error) {
+    const message = `设置已保存，但补丁文件写入失败（下一轮对话会重试）：${describeError(error)}`;
+    return { ok: false, reason: 'patch_write_failed', message, config };
+  }
+  return { ok: true, settings: describeSettings(config, rows) };
+}
+
+function summaryOf({ config, engine }: AbilitySettings): string {
+  const { subagent, web, terminal, goal, schedule } = config;
+  return [
+    `子智能体=${subagent.enabled}`,
+    `网页=${web.enabled}`,
+    `终端=${terminal.enabled}`,
+    `目标=${goal.enabled}(${goal.maxRounds} 轮)`,
+    `定时任务=${schedule.enabled}(${schedule.timezone})`,
+    `引擎行 goal=${engine.goal}`,
+    `schedule=${engine.schedule}`,
+  ].join(' ');
+}
+
+function describeSettings(config: BuiltinConfig, rows: EngineProbe): AbilitySettings {
+  const { goal, schedule, checked, version, at, reason } = rows;
+  return {
+    config,
+    defaults: DEFAULTS,
+    limits: LIMITS,
+    providers: PROVIDER_IDS,
+    timezones: [...TIMEZONES],
+    effective: effectivePatch(buildBuiltinPatch(config, rows)),
+    dshVersion: engineStamp(resolveDsh().bin).version,
+    configPath: configPath(installRoot()),
+    engine: { goal, schedule, checked, version, at, reason },
+    notices: capabilityNotices(config, rows),
+  };
+}
+
+function effectivePatch(expected: string): AbilitySettings['effective'] {
+  const path = patchPath(installRoot());
+  let written = '';
+  try {
+    written = fs.readFileSync(path, 'utf8');
+  } catch {
+    // the next turn writes it
+  }
+  return { patch: written || expected, expected, path, inSync: !written || written === expected };
+}
