@@ -5,6 +5,7 @@ export * from './brand.ts';
 export * from './launch/engine.ts';
 export * from './launch/launch.ts';
 export * from './launch/patch-files.ts';
+export { fixedPatch } from './launch/patches.ts';
 export * from './modes/modes.ts';
 export * from './modes/persona.ts';
 export * from './plugin-market/index.ts';

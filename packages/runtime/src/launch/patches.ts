@@ -78,7 +78,8 @@ function mountPlugins(turn: TurnOptions, out: PatchFiles, { files, toolLimits }:
   if (missing.length) console.warn(`[davudov] 未挂载插件: ${missing.join(', ')}`);
 }
 
-function fixedPatch(): string {
+/** One tool server with every tool, for runs that are not put together from the plugins. */
+export function fixedPatch(): string {
   const insideQuotes = (file: string) => yamlText(file.replaceAll('\\', '/')).slice(1, -1);
   return fs
     .readFileSync(path.join(codeRoot, 'packages', 'runtime', 'davudov.patch.yml'), 'utf8')
