@@ -101,6 +101,15 @@ test('an answer of 100,000 characters streams at an even cost and ends as if dra
   }
 });
 
+test('a long program is selected and copied as it was written', async (t) => {
+  const { page, call } = await openDrawing(t);
+  const program = Array.from({ length: 130 }, (_, n) => (n % 3 ? `  step(${n});` : '')).join('\n');
+  await call('addMsg', 'bot', `\`\`\`js\n${program}\n\`\`\``);
+  const code = page.locator('pre code');
+  assert.equal(await code.innerText(), program);
+  assert.equal(await code.textContent(), program);
+});
+
 test('the conversation follows its end, but not under a reader who has scrolled up', async (t) => {
   const { page, call } = await openDrawing(t);
   const list = page.locator('#msgs');

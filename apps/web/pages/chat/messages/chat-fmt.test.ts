@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { fmtSize, fmtTok, friendlyError, relTime } from './chat-fmt.ts';
+import { fmtSize, fmtTok, friendlyError, imageNameOf, relTime } from './chat-fmt.ts';
 
 test('a failed turn says what happened and what to do', () => {
   const cases: [code: string, detail: string, text: string][] = [
@@ -22,4 +22,6 @@ test('sizes, counts and times in short', () => {
   assert.deepEqual(ages, ['刚刚', '刚刚', '1 小时', '6 天']);
   assert.match(relTime(now - 8 * 86_400_000, now), /3\D12/);
   assert.equal(relTime(0), '');
+  const addresses = ['http://x/a/%E6%B3%B5.png?b=1', 'http://x/a/', 'http://x/%', 'no address'];
+  assert.deepEqual(addresses.map(imageNameOf), ['泵.png', 'image.png', 'image.png', 'image.png']);
 });

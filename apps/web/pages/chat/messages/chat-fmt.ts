@@ -54,13 +54,15 @@ export function relTime(ms: number, now = Date.now()): string {
 
 /** The file name that an image's address ends with. */
 export function imageNameOf(address: string): string {
+  const path = URL.parse(address, globalThis.location?.href)?.pathname ?? '';
   try {
-    return decodeURIComponent(new URL(address, location.href).pathname.split('/').at(-1)!) || 'image.png';
+    return decodeURIComponent(path.split('/').at(-1)!) || 'image.png';
   } catch {
     return 'image.png';
   }
 }
 
+/** A file's content as base64. */
 export function fileToB64(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();

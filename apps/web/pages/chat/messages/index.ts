@@ -5,7 +5,7 @@ export type { ArtifactInput } from './artifacts/artifact-records.ts';
 export { mdArgs, mergeArts } from './artifacts/chat-artifacts.ts';
 export { normalizeQuestion, type PanelQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, closeAskPanel, onAskDone, openAskPanel } from './ask/chat-panel.ts';
-export { fmtSize, fmtTok, friendlyError, relTime } from './chat-fmt.ts';
+export { fileToB64, fmtSize, fmtTok, friendlyError, imageNameOf, relTime } from './chat-fmt.ts';
 export {
   actionsRow,
   addMsg,
@@ -16,7 +16,7 @@ export {
 } from './chat-msg.ts';
 export { $, followEnd, scrollToEnd } from './conversation.ts';
 export { ICON_COPY, ICON_REGEN, ICON_THUMB } from './icons.ts';
-export { type MdOptions, md } from './markdown/render.ts';
+export { type MdOptions, md, renderMentions } from './markdown/render.ts';
 export { type MdStream, streamMd } from './markdown/stream.ts';
 export {
   eventsFromSnapshot,
