@@ -1,10 +1,7 @@
 import { isRecord } from '#common';
+import { isEmpty } from './values.ts';
 
 const KIB = 1024;
-
-export function isEmpty(value: unknown): value is undefined | null | '' {
-  return value === undefined || value === null || value === '';
-}
 
 /** A version as people write it: 3 is v3, and what has its v keeps it. */
 export function vLabel(version: unknown): string {

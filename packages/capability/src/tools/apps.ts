@@ -1,7 +1,8 @@
 import { describeError, isRecord, textOf } from '#common';
-import { adoptedLabel, countFiles, fmtBytes, fmtTime, isEmpty, vLabel } from './app-text.ts';
+import { adoptedLabel, countFiles, fmtBytes, fmtTime, vLabel } from './app-text.ts';
 import { type Gateway, GatewayError } from './gateway.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
+import { type Data, isEmpty, records } from './values.ts';
 
 type AppTool = (gateway: Gateway, args: ToolArguments) => Promise<ToolResult>;
 
@@ -42,7 +43,7 @@ async function listApps(gateway: Gateway): Promise<ToolResult> {
   return texts([`工作区 ${apps.length} 个应用：`, ...apps.map(appLine)].join('\n'));
 }
 
-function appLine(app: Record<string, unknown>): string {
+function appLine(app: Data): string {
   const manifest = isRecord(app.manifest) ? app.manifest : {};
   const name = app.name || manifest.appId || '(未命名)';
   const type = app.type || manifest.type || '应用';
@@ -104,7 +105,7 @@ function adoptionLines(adopted: unknown, latest: unknown): string[] {
   return [...lines, `纳管状态：已纳管 ${tag || label}，${pending}`];
 }
 
-function newestLine({ rev, summary, at, frozen }: Record<string, unknown>): string {
+function newestLine({ rev, summary, at, frozen }: Data): string {
   const parts = [summary ? `「${summary}」` : '', fmtTime(at), frozen === true ? '已冻结' : ''].filter(Boolean);
   return `最近修订：${vLabel(rev)}${parts.length ? ` ${parts.join('，')}` : ''}`;
 }
@@ -116,8 +117,4 @@ function appNameOf({ name }: ToolArguments): string {
 
 function pathOf(name: string, what: string): string {
   return `/apps/${encodeURIComponent(name)}/${what}`;
-}
-
-function records(value: unknown): Record<string, unknown>[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }

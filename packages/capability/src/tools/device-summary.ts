@@ -1,6 +1,5 @@
 import { cutUnits, isRecord } from '#common';
-
-type Data = Record<string, unknown>;
+import { type Data, isEmpty, records } from './values.ts';
 
 /** What the model reads of a capability's result. */
 export function summarize(capabilityId: string, data: Data): string {
@@ -18,7 +17,7 @@ export function summarize(capabilityId: string, data: Data): string {
     }
     case 'device.get_attributes': {
       const lines = records(data.attributes).map(
-        ({ name, code, value }) => `${name || code} = ${isMissing(value) ? '—' : value}`,
+        ({ name, code, value }) => `${name || code} = ${isEmpty(value) ? '—' : value}`,
       );
       return listed(`设备特性 ${data.count} 项：`, lines);
     }
@@ -47,7 +46,7 @@ function shownValue({ value, unit, enumItems }: Data): string {
   const items = records(enumItems);
   const named = items.find((item) => String(item.value) === String(value))?.name;
   if (named) return String(named);
-  if (isMissing(value)) return '无数据';
+  if (isEmpty(value)) return '无数据';
   return unit && items.length === 0 ? `${value} ${unit}` : String(value);
 }
 
@@ -59,12 +58,4 @@ function operationState(state: Data): string {
     `事件抑制=${flag('eventSuppressed')}`,
     `检修挂牌=${flag('maintenanceTagged')}`,
   ].join('，');
-}
-
-function isMissing(value: unknown): boolean {
-  return value === undefined || value === null || value === '';
-}
-
-function records(value: unknown): Data[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }
