@@ -25,7 +25,12 @@ async function startGateway(): Promise<void> {
     console.error(`[davudov-mock] ${describeError(error)}`);
     process.exit(1);
   });
-  server.listen(port, host, () => announce(host, (server.address() as AddressInfo).port, role, table));
+  server.listen(port, host, () => {
+    const { port: taken } = server.address() as AddressInfo;
+    // The agent's tools, started from here, call back to where the gateway really listens.
+    process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${taken}`;
+    announce(host, taken, role, table);
+  });
 }
 
 function announce(host: string, port: number, role: string, table: RouteTable): void {

@@ -77,15 +77,25 @@ test('a page counts as open for 45 seconds', (t) => {
   assert.equal(runnerState(NINE).lastPresenceSession, 'session-1');
 });
 
-test('a task that is far behind is brought up to date over several steps', (t) => {
-  const first = NINE - 44 * MINUTE;
-  begin(t, task({ expression: '* * * * *', nextAt: first }));
-  const waiting = [1, 2, 3].map(() => {
+test('of all runs that a task is behind, only the latest is caught up', (t) => {
+  const cases: [string, number, number][] = [
+    ['* * * * *', NINE - 90 * 24 * 60 * MINUTE, NINE],
+    ['0,1,2 8 * * *', NINE - 3 * 24 * 60 * MINUTE, NINE - 58 * MINUTE],
+    ['30 8 * * *', NINE - 30 * MINUTE, NINE - 30 * MINUTE],
+  ];
+  for (const [expression, nextAt, latest] of cases) {
+    begin(t, task({ expression, nextAt }));
     tickOnce({ now: NINE, present: true });
-    return (findSchedule('s1')!.pending!.at - first) / MINUTE;
-  });
-  assert.deepEqual(waiting, [19, 39, 44]);
-  assert.equal(findSchedule('s1')?.nextAt, NINE + MINUTE);
+    const item = findSchedule('s1')!;
+    assert.deepEqual([item.pending, item.nextAt > NINE], [{ at: latest }, true], expression);
+  }
+});
+
+test('one task with a mistyped zone does not stop the others', (t) => {
+  begin(t, task({ timezone: 'Asia/Shangai', nextAt: NINE }));
+  resetScheduleCache(); // as after a start
+  tickOnce({ now: NINE, present: true });
+  assert.equal(findSchedule('s1')?.timezone, 'Asia/Shanghai');
 });
 
 test('a task without a next run catches nothing up', (t) => {

@@ -12,8 +12,6 @@ import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedul
 /** How long a chat page counts as open after its last sign of life. */
 const PRESENCE_FRESH_MS = 45_000;
 const RESULT_MAX = 400;
-/** A task that is far behind must not hold up the gateway. */
-const MAX_STEPS = 20;
 
 const NOTHING_SEEN = { lastPresenceAt: 0, lastPresenceSession: '', lastTickAt: 0, lastTickError: '' };
 let seen = { ...NOTHING_SEEN };
@@ -54,16 +52,29 @@ export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}
   seen.lastTickAt = now;
 }
 
-/** Of several runs that have come due, only the latest waits. */
+/** Of several runs that have come due, only the latest waits: each of them is a turn that somebody pays for. */
 function advance(item: ScheduleItem, now: number, present: boolean): ScheduleItem {
-  if (!item.nextAt) return { ...item, nextAt: computeNextAt(item, now) };
-  let after = item;
-  for (let step = 0; step < MAX_STEPS && after.nextAt && after.nextAt <= now; step++) {
-    const at = after.nextAt;
-    const status = present ? 'pending' : 'missed';
-    after = { ...after, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(after, at) };
+  if (!item.nextAt) {
+    const nextAt = computeNextAt(item, now);
+    return nextAt ? { ...item, nextAt } : item;
   }
-  return after;
+  if (item.nextAt > now) return item;
+  const at = latestRun(item, now);
+  const status = present ? 'pending' : 'missed';
+  return { ...item, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(item, at) };
+}
+
+/** The last run that has come due, found by halving, so that a task that is months behind costs no more than others. */
+function latestRun(item: ScheduleItem, now: number): number {
+  let at = item.nextAt;
+  let quietFrom = now;
+  while (quietFrom - at >= 60_000) {
+    const middle = at + Math.floor((quietFrom - at) / 2);
+    const next = computeNextAt(item, middle);
+    if (next && next <= now) at = next;
+    else quietFrom = middle;
+  }
+  return at;
 }
 
 /** Hands out every waiting run, each exactly once. */

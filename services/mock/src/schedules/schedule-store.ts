@@ -100,7 +100,7 @@ function normalizeItem(raw: unknown): ScheduleItem | null {
     name,
     prompt,
     ...timingOf(raw),
-    timezone: textOf(raw.timezone) || 'Asia/Shanghai',
+    timezone: knownZone(textOf(raw.timezone)),
     enabled: raw.enabled !== false,
     createdAt: instantOf(raw.createdAt),
     updatedAt: instantOf(raw.updatedAt),
@@ -112,6 +112,15 @@ function normalizeItem(raw: unknown): ScheduleItem | null {
     pending: waitingOf(raw.pending),
     missed: waitingOf(raw.missed),
   };
+}
+
+/** One task with a mistyped zone must not stop all others. */
+function knownZone(zone: string): string {
+  try {
+    return new Intl.DateTimeFormat('en', { timeZone: zone }).resolvedOptions().timeZone && zone;
+  } catch {
+    return 'Asia/Shanghai';
+  }
 }
 
 function timingOf({ kind, everyMinutes, expression }: Record<string, unknown>): ScheduleTiming {
