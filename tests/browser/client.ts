@@ -1,0 +1,31 @@
+import path from 'node:path';
+import type { TestContext } from 'node:test';
+import { codeRoot } from '#common';
+import { startPageServer } from '../../scripts/page-server/server.ts';
+import { type ScriptedModel, startModel } from '../doubles/model.ts';
+import { startGateway, type TestGateway } from '../gateway.ts';
+
+export interface TestClient {
+  gateway: TestGateway;
+  model: ScriptedModel;
+  /** Address of a page, such as `chat.html?new=1`. */
+  page(name: string): string;
+}
+
+/** The whole client as a user has it, with a scripted model behind the agent runtime. */
+export async function startClient(t: TestContext, env: Record<string, string> = {}): Promise<TestClient> {
+  const model = await startModel(t);
+  const gateway = await startGateway(t, {
+    DEEPSEEK_API_KEY: 'test-key',
+    DEEPSEEK_BASE_URL: model.url,
+    DAVUDOV_DSH_BIN: path.join(codeRoot, 'apps/agent/main.mjs'),
+    ...env,
+  });
+  const server = await startPageServer({ port: 0, gateway: gateway.url });
+  const { port } = server.address() as { port: number };
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { gateway, model, page: (name) => `http://127.0.0.1:${port}/${name}` };
+}
