@@ -1,10 +1,10 @@
 import '../kit/page.ts';
-import { html, render } from 'lit';
-import { desktopBridge, icon, onMessage, t } from '../kit/index.ts';
+import { desktopBridge, onMessage, t } from '../kit/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
 import { $ } from './dom.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
+import { paintNavigation } from './navigation.ts';
 import { openPalette } from './palette.ts';
 import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
@@ -14,7 +14,7 @@ import { bindShortcuts, openShortcuts } from './shortcuts.ts';
 import { initSideSplitter } from './splitter.ts';
 import { loadModels, paintStatus, refreshStatus, startStatus } from './status.ts';
 import { initSysMenu } from './sys-menu.ts';
-import { isView, NAVIGATION, PAGE_ORDER, VIEWS, type View } from './views.ts';
+import { isView, type View } from './views.ts';
 
 initSideSplitter();
 watchContentFrame();
@@ -77,26 +77,4 @@ function paintChrome(): void {
   paintSessions();
   paintStatus();
   paintAccount();
-}
-
-function paintNavigation(): void {
-  const current = shown.view === 'catalog' ? 'mydata' : shown.view;
-  const place = (view: View) => {
-    const n = PAGE_ORDER.indexOf(view) + 1;
-    return t(n ? `${VIEWS[view].title}（Ctrl+${n}）` : VIEWS[view].title);
-  };
-  const entry = ({ view, icon: name }: (typeof NAVIGATION)[number]['views'][number]) => html`<button
-    type="button"
-    class="place quiet"
-    data-view=${view}
-    title=${place(view)}
-    aria-current=${view === current ? 'page' : 'false'}
-    @click=${() => go(view)}
-  >
-    ${icon(name)}<span class="cut">${t(VIEWS[view].title)}</span>
-  </button>`;
-  render(
-    NAVIGATION.map(({ group, views }) => html`<p class="group">${t(group)}</p>${views.map(entry)}`),
-    $('navigation'),
-  );
 }

@@ -1,4 +1,3 @@
-import type { IconName } from '../kit/icons.ts';
 import { store } from '../kit/index.ts';
 
 /** Everything that the content frame shows, by name: the title in the toolbar and the page. */
@@ -22,20 +21,6 @@ export type View = keyof typeof VIEWS;
 
 /** The views in the order of Ctrl+1 … Ctrl+7. */
 export const PAGE_ORDER: View[] = ['chat', 'mydata', 'env', 'market', 'selfcheck', 'settings', 'model'];
-
-/** The side column's navigation. */
-export const NAVIGATION: { group: string; views: { view: View; icon: IconName }[] }[] = [
-  { group: '工作', views: [{ view: 'chat', icon: 'chat' }] },
-  {
-    group: '资源',
-    views: [
-      { view: 'apps', icon: 'apps' },
-      { view: 'mydata', icon: 'data' },
-      { view: 'env', icon: 'compute' },
-      { view: 'market', icon: 'market' },
-    ],
-  },
-];
 
 export function isView(name: string | null): name is View {
   return name !== null && Object.hasOwn(VIEWS, name);

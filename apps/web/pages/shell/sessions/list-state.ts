@@ -16,24 +16,20 @@ export const list = {
 
 /** Takes over an answer. `open` is the session that the user is looking at: it needs no mark. */
 export function takeList(data: Partial<SessionList> | undefined, query: string, open: string): void {
-  const rows = (data?.sessions ?? []).map((row) => ({
+  const rows = (data?.sessions ?? []).map((row: SessionListRow & { sessionId?: string }) => ({
     ...row,
-    id: row.id || (row as { sessionId?: string }).sessionId || '',
+    id: row.id || row.sessionId || '',
+    title: row.title || '',
   }));
-  const running = new Set(rows.filter(isRunning).map((row) => row.id));
+  const running = new Set(rows.filter(isRunning).map(({ id }) => id));
   for (const { id } of rows) {
-    if (running.has(id)) list.done.delete(id);
-    else if (list.running.has(id) && id !== open) list.done.add(id);
+    if (id === open || running.has(id)) list.done.delete(id);
+    else if (list.running.has(id)) list.done.add(id);
   }
   // A search leaves sessions out that may still run.
   if (query) for (const id of list.running) if (!rows.some((row) => row.id === id)) running.add(id);
-  Object.assign(list, {
-    rows,
-    folders: Array.isArray(data?.folders) ? data.folders : [],
-    query,
-    running,
-    state: 'ready',
-  });
+  const folders = Array.isArray(data?.folders) ? data.folders : [];
+  Object.assign(list, { rows, folders, query, running, state: 'ready' });
 }
 
 export function isRunning(row: SessionListRow): boolean {

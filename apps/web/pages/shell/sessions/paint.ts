@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { cutUnits } from '#common/text';
 import type { ChatFolder, SessionListRow } from '#contracts/sessions';
-import { icon, t } from '../../kit/index.ts';
+import { type IconName, icon, t } from '../../kit/index.ts';
 import { $ } from '../dom.ts';
 import { openSession, shown } from '../navigate.ts';
 import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
@@ -111,10 +111,6 @@ function row(session: SessionListRow): TemplateResult {
     else return;
     event.preventDefault();
   };
-  const button = (event: Event, act: (id: string) => void) => {
-    event.stopPropagation();
-    act(id);
-  };
   const classes = ['session', active && 'active', isRunning(session) && 'running', dragged.session === id && 'dragged'];
   return html`<div
     class=${classes.filter(Boolean).join(' ')}
@@ -135,31 +131,25 @@ function row(session: SessionListRow): TemplateResult {
     >
     ${state(session, active)}
     <span class="row-tools">
-      <button
-        type="button"
-        class="icon small quiet"
-        title=${t('重命名（F2）')}
-        aria-label=${t('重命名会话')}
-        @click=${(event: Event) => button(event, askTitle)}
-      >
-        ${icon('pen')}
-      </button>
-      <button
-        type="button"
-        class="icon small quiet"
-        title=${t('删除会话（Delete）')}
-        aria-label=${t('删除会话')}
-        @click=${(event: Event) => button(event, askDelete)}
-      >
-        ${icon('bin')}
-      </button>
+      ${rowButton('pen', '重命名会话', '重命名（F2）', () => askTitle(id))}
+      ${rowButton('bin', '删除会话', '删除会话（Delete）', () => askDelete(id))}
     </span>
   </div>`;
 }
 
+function rowButton(name: IconName, label: string, hint: string, act: () => void): TemplateResult {
+  const click = (event: Event) => {
+    event.stopPropagation(); // the row itself would open
+    act();
+  };
+  return html`<button type="button" class="icon small quiet" title=${t(hint)} aria-label=${t(label)} @click=${click}>
+    ${icon(name)}
+  </button>`;
+}
+
 function accessibleName(session: SessionListRow): string {
-  const state = isWaiting(session) ? '（待回答）' : isRunning(session) ? '（正在执行）' : '';
-  return `会话：${session.title || '（空会话）'}${state}`;
+  const state = isWaiting(session) ? '待回答' : isRunning(session) ? '正在执行' : '';
+  return `${t('会话')}：${session.title || t('（空会话）')}${state && `（${t(state)}）`}`;
 }
 
 /** What stands at the right of a row: what the session waits for or does, that it has news, or its age. */

@@ -37,4 +37,6 @@ test('a session that ended unseen is marked until it is opened or runs again', (
   assert.equal(marks(), 'a', 'the open session needs no mark');
   takeList(answer(row('a', true), row('b'), row('c')), '', 'b');
   assert.equal(marks(), 'c');
+  takeList(answer(row('c')), '', 'c');
+  assert.equal(marks(), '');
 });
