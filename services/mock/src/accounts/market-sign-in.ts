@@ -54,7 +54,11 @@ export function safeShellReturn(address: unknown): string {
   return same ? url.href : '';
 }
 
-/** Where the user signs in; afterwards the market's page sends the browser to `callback` with a code. */
+/**
+ * Where the user signs in; afterwards the market's page sends the browser to `callback` with a code. Empty while no
+ * market is set up.
+ */
 export function accountPage(callback: string): string {
-  return `${marketBase()}/market/user/?client=tarnello&redirect=${encodeURIComponent(callback)}`;
+  const base = marketBase();
+  return base && `${base}/market/user/?client=tarnello&redirect=${encodeURIComponent(callback)}`;
 }

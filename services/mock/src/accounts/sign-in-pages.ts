@@ -4,7 +4,8 @@ interface Page {
   title: string;
   colour?: string;
   text: string;
-  link?: { label: string; address: string } | null;
+  /** Shown when it has an address. */
+  link?: { label: string; address: string };
 }
 
 /** The page on which a sign-in ends when there is no frame page to go back to. `callback` is this gateway's own. */
@@ -36,7 +37,7 @@ export function registeredPage(back: string): string {
 }
 
 function render({ title, colour = '#1f2933', text, link }: Page): string {
-  const action = link ? `<p><a href="${escapeHtml(link.address)}">${escapeHtml(link.label)}</a></p>` : '';
+  const action = link?.address ? `<p><a href="${escapeHtml(link.address)}">${escapeHtml(link.label)}</a></p>` : '';
   return `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">

@@ -15,12 +15,10 @@ export function readUpdateConfig(root: string): { config: UpdateConfig; rejected
   const file = readJson<Record<string, unknown>>(path.join(root, 'config', 'update.json'), {}, isRecord);
   const allowedHosts = listOf(file.allowedHosts).map((host) => host.toLowerCase());
   const feeds = listOf(process.env.DAVUDOV_UPDATE_FEED || file.feed);
-  const [feed, refused] = [true, false].map((wanted) =>
-    feeds.filter((address) => isAllowedUrl(address, allowedHosts) === wanted),
-  ) as [string[], string[]];
+  const allowed = (feed: string) => isAllowedUrl(feed, allowedHosts);
   return {
-    config: { enabled: file.enabled !== false, feed, allowedHosts },
-    rejected: refused.map((address) => ({ feed: address, reason: 'insecure_url' })),
+    config: { enabled: file.enabled !== false, feed: feeds.filter(allowed), allowedHosts },
+    rejected: feeds.filter((feed) => !allowed(feed)).map((feed) => ({ feed, reason: 'insecure_url' })),
   };
 }
 
