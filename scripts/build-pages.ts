@@ -12,11 +12,10 @@ export async function buildPages(): Promise<void> {
     in: path.join(pages, entry),
     out: path.dirname(entry),
   }));
-  fs.rmSync(out, { recursive: true, force: true });
-  if (entryPoints.length === 0) return;
-  await build({
+  const { metafile } = await build({
     entryPoints,
     outdir: out,
+    metafile: true,
     bundle: true,
     format: 'esm',
     splitting: true,
@@ -26,6 +25,11 @@ export async function buildPages(): Promise<void> {
     chunkNames: 'shared/[name]-[hash]',
     logLevel: 'warning',
   });
+  // What an earlier build left is removed last, so that an open page never misses a script.
+  const built = new Set(Object.keys(metafile.outputs).map((file) => path.resolve(file)));
+  for (const file of fs.globSync('**/*.{js,map}', { cwd: out }).map((name) => path.join(out, name))) {
+    if (!built.has(file)) fs.rmSync(file, { force: true });
+  }
 }
 
 if (import.meta.main) await buildPages();

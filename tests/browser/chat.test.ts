@@ -4,6 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type ModelStep, modelScript } from '../doubles/model.ts';
+import { until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { startClient } from './client.ts';
 
@@ -68,15 +69,16 @@ test('a page that is loaded anew takes up the running turn without losing or rep
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await say(page, '写长文', ['第一段', { hang: true }], '第二段');
+  await say(page, '写长文', ['第一段', { hang: true }]);
   await answers(page).getByText('第一段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
   await page.locator('.msg-continue').click();
-  await answers(page).last().getByText('第二段').waitFor();
+  const second = await until('the turn that goes on', () => client.model.requests[1]);
+  assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
   assert.equal(await page.locator('.msg.user .body').last().innerText(), '继续这一轮');
-  const asked = JSON.stringify(client.model.requests.at(-1)?.body.messages.at(-1));
-  assert.match(asked, /第一段/);
+  await page.click('#stop');
+  await status(page).getByText('已停止').waitFor();
 
   await say(page, '出错', [{ error: 401, times: 1, message: 'invalid api key' }, '好了']);
   await status(page).getByText('执行失败').waitFor();
