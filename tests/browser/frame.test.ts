@@ -256,7 +256,7 @@ test('the side column keeps the width that the user gave it', async (t) => {
   await page.mouse.up();
   assert.equal(Math.round(await width()), 400);
   await page.setViewportSize({ width: 700, height: 800 });
-  assert.equal(await width(), 180);
+  await until('the column has given way', async () => (await width()) === 180);
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.reload();
   assert.equal(Math.round(await width()), 400);

@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import {
   describeError,
+  isForeignPage,
   isOwnMachine,
   type RouteError,
   type RouteSpec,
@@ -48,7 +49,9 @@ async function dispatch(gateway: GatewayParts, req: IncomingMessage, res: Server
   const match = gateway.table.find(req, url.pathname, query);
   if (!match) return fail(res, 404, `no_route: ${req.method} ${url.pathname}`);
   const admitted = authorize(req);
-  if (!admitted.ok && !match.route.public) return fail(res, 401, `unauthorized: ${admitted.reason}`);
+  // What needs no sign-in is still for own pages only: it tells names and folders of this machine.
+  if (!admitted.ok && (!match.route.public || isForeignPage(req)))
+    return fail(res, 401, `unauthorized: ${admitted.reason}`);
   if (gateway.role === 'standby' && WRITE_PATHS.has(url.pathname)) {
     return send(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
   }

@@ -26,3 +26,10 @@ export function isOwnMachine(req: IncomingMessage): boolean {
   if (host !== undefined && !isLoopbackUrl(`http://${host}`)) return false;
   return origin === undefined || isLoopbackUrl(origin);
 }
+
+/** Whether a browser says that the request comes from a page of another place than this server's own machine or host. */
+export function isForeignPage(req: IncomingMessage): boolean {
+  if (isLoopbackAddress(req.socket.remoteAddress)) return !isOwnMachine(req);
+  const { host, origin } = req.headers;
+  return origin !== undefined && URL.parse(origin)?.hostname !== URL.parse(`http://${host}`)?.hostname;
+}
