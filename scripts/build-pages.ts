@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { build } from 'esbuild';
+import { build, stop } from 'esbuild';
 import { codeRoot } from '#common/install-root';
 
 const pages = path.join(codeRoot, 'apps/web/pages');
@@ -30,6 +30,7 @@ export async function buildPages(): Promise<void> {
   for (const file of fs.globSync('**/*.{js,map}', { cwd: out }).map((name) => path.join(out, name))) {
     if (!built.has(file)) fs.rmSync(file, { force: true });
   }
+  await stop();
 }
 
 if (import.meta.main) await buildPages();

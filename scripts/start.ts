@@ -1,7 +1,8 @@
 // npm start: builds the pages, runs the local gateway and the page server, and stops both on Ctrl+C.
 import { type ChildProcess, spawn } from 'node:child_process';
+import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, fetchJson } from '#common';
+import { codeRoot, fetchJson, installPath } from '#common';
 import { resolveDsh } from '#runtime';
 import { buildPages } from './build-pages.ts';
 
@@ -15,8 +16,8 @@ const env = { ...process.env };
 if (!resolveDsh().exists) env.DAVUDOV_DSH_BIN = path.join(codeRoot, 'apps/agent/main.mjs');
 
 const children = [
-  run('services/mock/src/server.ts', 'The gateway', gatewayPort),
-  run('scripts/serve-web.ts', 'The page server', pagesPort),
+  run('services/mock/src/server.ts', 'gateway', gatewayPort),
+  run('scripts/serve-web.ts', 'page-server', pagesPort),
 ];
 let stopping = false;
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => stop(0));
@@ -25,11 +26,17 @@ const pages = `http://${host}:${pagesPort}/shell.html`;
 await Promise.all([answers(`http://${host}:${gatewayPort}/health`), answers(pages)]);
 console.log(`\n  Tarnello runs. Open ${pages}\n  Ctrl+C stops it.\n`);
 
+/** Warnings are shown; what is merely said goes to a log file. */
 function run(script: string, name: string, port: string): ChildProcess {
-  const child = spawn(process.execPath, [path.join(codeRoot, script)], { cwd: codeRoot, env, stdio: 'inherit' });
+  const file = installPath('var', 'log', `${name}.log`);
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  const log = fs.openSync(file, 'w');
+  const stdio = ['ignore', log, 'inherit'] as const;
+  const child = spawn(process.execPath, [path.join(codeRoot, script)], { cwd: codeRoot, env, stdio: [...stdio] });
+  fs.closeSync(log);
   child.on('exit', () => {
     if (stopping) return;
-    console.error(`${name} has ended. If port ${port} is in use, stop what uses it or choose another port.`);
+    console.error(`The ${name} has ended (see ${file}). If port ${port} is in use, stop what uses it.`);
     stop(1);
   });
   return child;
