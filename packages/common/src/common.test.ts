@@ -83,6 +83,12 @@ test('a child with its own children ends at its time limit', async () => {
   assert.match((await runChild('no-such-program', [])).error, /ENOENT/);
 });
 
+test('a child has ended with its own process, whatever it left running', async () => {
+  const result = await runChild('sh', ['-c', 'sleep 60 & echo $!'], { timeoutMs: 20_000 });
+  assert.deepEqual([result.ok, result.timedOut], [true, false]);
+  assert.equal(process.kill(Number(result.stdout)), true);
+});
+
 test('a child that writes without end is stopped at its limit when the caller wants that', async () => {
   const result = await runChild('yes', [], { maxOutput: 100, stopAtMax: true });
   assert.deepEqual([result.stopped, result.timedOut, result.stdout.length], [true, false, 100]);

@@ -64,7 +64,7 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       error = fault.message;
       finish(null);
     });
-    child.on('close', finish);
+    void endOf(child).then(finish);
     child.stdin?.on('error', () => {}); // a child that does not read its input may close it early
     child.stdin?.end(options.input ?? '');
   });
@@ -79,6 +79,20 @@ function collect(stream: NodeJS.ReadableStream, max: number, onFull: () => void)
     if (size > max) onFull();
   });
   return () => Buffer.concat(chunks).toString('utf8');
+}
+
+const CLOSE_GRACE_MS = 1000;
+
+/**
+ * The exit code of a child, once it has ended and its output was read. A program that it left running may hold the
+ * output open for as long as it lives, so what arrives within a second of the child's own end must do.
+ */
+export function endOf(child: ChildProcess): Promise<number | null> {
+  return new Promise((resolve) => {
+    child.once('close', resolve);
+    // the pause before `resolve` lets a busy process read first what has arrived
+    child.once('exit', (code) => setTimeout(() => setImmediate(resolve, code), CLOSE_GRACE_MS).unref());
+  });
 }
 
 /** Ends a child with all that it started. The child should have been started `detached` (not on Windows). */

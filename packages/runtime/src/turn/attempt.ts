@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
-import { describeError, killTree } from '#common';
+import { describeError, endOf, killTree } from '#common';
 import type { TurnEvent } from '#contracts/turns';
 import { readWorkspaceDir } from '../launch/engine.ts';
 import { buildLaunch, type Launch } from '../launch/launch.ts';
@@ -91,7 +91,6 @@ function resultOf(ending: Ending, answer: string, stallSeconds: number): Attempt
 }
 
 const WATCHDOG_MS = 5000;
-const CLOSE_GRACE_MS = 1000;
 const ERROR_TEXT_MAX = 20_000;
 
 /** Runs the agent runtime until it ends by itself, falls silent for too long, or is stopped. */
@@ -105,10 +104,7 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attem
   }
   child.on('error', (error) => end({ kind: 'not_started', message: error.message }));
   const heard = listen(child, output);
-  const closed = (code: number | null) => end({ kind: 'closed', code, errorText: heard.errorText });
-  child.on('close', closed);
-  // a program that the agent started for the user may live on and hold the run's output open
-  child.on('exit', (code) => setTimeout(closed, CLOSE_GRACE_MS, code).unref());
+  void endOf(child).then((code) => end({ kind: 'closed', code, errorText: heard.errorText }));
 
   const watchdog = setInterval(() => {
     // a person or a tool may take its time; silence counts from when it is over
