@@ -51,6 +51,9 @@ export interface MarketSessionDoc {
   token?: string;
   /** Milliseconds since 1970. */
   at?: number;
+  /** The project in which the user signed in, and its market. Older clients left both out. */
+  profile?: string;
+  center?: string;
 }
 
 export interface ServiceProbe {

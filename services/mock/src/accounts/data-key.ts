@@ -1,7 +1,7 @@
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
 import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#runtime';
-import { marketSession, marketUnreachable } from './market-session.ts';
+import { marketToken, marketUnreachable } from './market-session.ts';
 import { publishDataKey } from './process-values.ts';
 
 const FETCH_LIMIT_MS = 12_000;
@@ -19,7 +19,7 @@ export function changeProfiles<T>(change: () => Promise<T> | T): Promise<T> {
  * a key that this process has already is enough.
  */
 export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
-  const token = marketSession()?.token;
+  const token = marketToken();
   if (!token) return { ok: false, reason: 'login_required', message: '请先登录Tarnello 账号' };
   if (!force && process.env.DATA_APIKEY) return { ok: true, cached: true };
   const asked = destination();
@@ -44,7 +44,7 @@ export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
 
 /** For a status that pages ask for every few seconds: fetches a missing key, but not at every question. */
 export async function fetchMissingKey(): Promise<void> {
-  if (!marketSession() || servicesConfig().data.apiKey || Date.now() - lastFetchAt <= POLL_PAUSE_MS) return;
+  if (!marketToken() || servicesConfig().data.apiKey || Date.now() - lastFetchAt <= POLL_PAUSE_MS) return;
   lastFetchAt = Date.now();
   await ensureBaseKey();
 }
@@ -52,7 +52,7 @@ export async function fetchMissingKey(): Promise<void> {
 /** Who asks, and the project that the key is for. */
 function destination(): string {
   const { profile, center, data } = servicesConfig();
-  return JSON.stringify([marketSession()?.token, profile, center.base, data.base]);
+  return JSON.stringify([marketToken(), profile, center.base, data.base]);
 }
 
 function refusal({ status, json }: FetchResult): BaseKeyResult {

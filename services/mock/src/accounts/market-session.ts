@@ -1,7 +1,7 @@
 import { isRecord, textOf } from '#common';
 import type { MarketUser } from '#contracts/accounts';
 import type { MarketSessionDoc } from '#contracts/services';
-import { readMarketSessionDoc } from '#runtime';
+import { readMarketSessionDoc, servicesConfig } from '#runtime';
 
 export const SESSION_LIFETIME_MS = 7 * 86_400_000;
 
@@ -10,6 +10,17 @@ export function marketSession(now = Date.now()): MarketSessionDoc | null {
   const session = readMarketSessionDoc();
   if (!isRecord(session?.user) || !session.at || now - session.at > SESSION_LIFETIME_MS) return null;
   return session;
+}
+
+/**
+ * What identifies the user to the market of the project in use; empty when nobody is signed in there. Another project
+ * may have another market, whose server must not get hold of it.
+ */
+export function marketToken(): string {
+  const session = marketSession();
+  const { profile, center } = servicesConfig();
+  const foreign = session?.profile && session.profile !== profile && center.base && session.center !== center.base;
+  return foreign ? '' : textOf(session?.token);
 }
 
 export function marketUser(): MarketUser | null {

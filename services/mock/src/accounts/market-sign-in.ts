@@ -17,6 +17,8 @@ export function marketBase(): string {
 export async function signInWithCode(code: string): Promise<MarketSignIn> {
   if (!code) return { ok: false, message: '缺少 code' };
   const base = marketBase();
+  const { profile, center } = servicesConfig();
+  const project = { profile, center: center.base || base };
   const reply = await fetchJson(`${base}/market/api/v1/sso/exchange`, {
     body: { code },
     timeoutMs: EXCHANGE_LIMIT_MS,
@@ -26,7 +28,7 @@ export async function signInWithCode(code: string): Promise<MarketSignIn> {
   if (!reply.ok || !isRecord(user))
     return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
   try {
-    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now() });
+    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now(), ...project });
   } catch (error) {
     return { ok: false, message: describeError(error) || '登录失败' };
   }

@@ -130,6 +130,20 @@ test('a key that arrives after the project was switched is dropped', async (t) =
   assert.ok(!JSON.stringify(storedProfiles(gateway)).includes(KEY));
 });
 
+test('the sign-in at one market is not shown to the market of another project', async (t) => {
+  const { gateway, market } = await startClient(t);
+  const other = await startUpstream(t, { [BASE_KEY]: { body: { key: KEY } } });
+  await callback(gateway, { code: 'good', return: SHELL });
+  const refreshIn = async (name: string, center: string) => {
+    await gateway.send('POST', '/config/services', { action: 'create', name, center: { base: center } });
+    await gateway.get('/auth/status');
+    return (await gateway.send('POST', '/auth/refresh-data-key')).status;
+  };
+  assert.equal(await refreshIn('site-b', other.url), 400);
+  assert.deepEqual(other.requests, []);
+  assert.equal(await refreshIn('site-c', market.url), 200, 'projects may share a market');
+});
+
 test('a local account comes before the market session, which ends after seven days', async (t) => {
   const { gateway } = await startClient(t);
   const session = path.join(gateway.userData, 'state/market-session.json');
