@@ -36,7 +36,8 @@ export function openEventStream(res: ServerResponse, headers: OutgoingHttpHeader
   res.writeHead(200, { ...EVENT_STREAM_HEADERS, ...headers });
   res.flushHeaders();
   res.on('error', () => {}); // a reader that went away is no fault
-  const closed = new Promise<void>((resolve) => res.once('close', resolve));
+  // The reader may have left before: then no 'close' comes any more.
+  const closed = new Promise<void>((resolve) => (res.closed ? resolve() : res.once('close', resolve)));
   const write = (frame: string) => {
     if (!res.writableEnded && !res.destroyed) res.write(frame);
   };
