@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
-import { installRoot, isRecord, numberOf, textOf } from '#common';
-import { readSessionBuffer, type SessionRecord, sessionsRootOf } from '#runtime';
+import { breather, cachedFile, installRoot, isRecord, numberOf, textOf } from '#common';
+import { frameRanges, readSessionBuffer, type SessionRecord, sessionsRootOf } from '#runtime';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
 import { sessionFolders } from '../store/engine-files.ts';
 
@@ -15,18 +15,29 @@ export interface TokenUsage {
   total: number;
 }
 
-/** What the agent runtime recorded in its session files. One file at a time: the gateway goes on answering. */
+/** What the agent runtime recorded in its session files. */
 export async function tokenUsage(since: number): Promise<TokenUsage[]> {
   const found: TokenUsage[] = [];
   for (const file of sessionFiles()) {
     const { mtimeMs } = await fs.promises.stat(file).catch(() => ({ mtimeMs: 0 }));
     if (mtimeMs < since) continue; // what it holds is older still
-    const bytes = await fs.promises.readFile(file).catch(() => Buffer.alloc(0));
-    const answers = readSessionBuffer(bytes).events.flatMap(usageOf);
-    found.push(...answers.filter(({ at }) => at >= since));
+    found.push(...(await answersIn(file)).filter(({ at }) => at >= since));
   }
   return found;
 }
+
+/** The answers in one session. Decoding a long one takes a second: in small steps, and again only when it has grown. */
+const answersIn = cachedFile(async (file): Promise<TokenUsage[]> => {
+  const bytes = await fs.promises.readFile(file).catch(() => Buffer.alloc(0));
+  const frames = frameRanges(bytes);
+  const pause = breather();
+  const found: TokenUsage[] = [];
+  for (const { start, end } of frames.length ? frames : [{ start: 0, end: bytes.length }]) {
+    found.push(...readSessionBuffer(bytes.subarray(start, end)).events.flatMap(usageOf));
+    await pause();
+  }
+  return found;
+});
 
 function sessionFiles(): string[] {
   const dshHome = process.env.DAVUDOV_DSH_HOME;
