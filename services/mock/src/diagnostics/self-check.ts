@@ -89,8 +89,11 @@ function checkRuntime(): Finding {
 function checkWorkspace(): Finding {
   const workspace = readWorkspaceDir();
   const probe = path.join(workspace, `.selfcheck-${Date.now()}.tmp`);
-  fs.writeFileSync(probe, 'ok');
-  fs.rmSync(probe);
+  try {
+    fs.writeFileSync(probe, 'ok');
+  } finally {
+    fs.rmSync(probe, { force: true }); // a full disk leaves an empty one
+  }
   return { ok: true, detail: workspace };
 }
 
