@@ -15,7 +15,7 @@ test('release notes are read by version, whatever the form of their headings', (
 - b
 ### 细节
 - c
-## v0.10.0 — 2026-05-01（首个公开版本）\r
+## v0.10.0 — 2026-05-01（首个公开版本（一期））\r
 - a\r
 ## 0.6.1-rc.1
 ## 0.6.1（2026-01-02）
@@ -24,7 +24,7 @@ one
 two
 `;
   assert.deepEqual(parseChangelog(text), [
-    { version: '0.10.0', date: '2026-05-01', title: '首个公开版本', body: '- a' },
+    { version: '0.10.0', date: '2026-05-01', title: '首个公开版本（一期）', body: '- a' },
     { version: '0.9.9', date: '2026-03-01', title: '修复（二期）', body: '- b\n### 细节\n- c' },
     { version: '0.6.1', date: '2026-01-02', title: '补丁', body: 'one\n\n### 补丁\ntwo' },
     { version: '0.6.1-rc.1', date: '', title: '', body: '' },

@@ -51,8 +51,10 @@ function titleOf(rest: string): Pick<ChangelogEntry, 'date' | 'title'> {
   const text = rest.replace(BEFORE_DATE, '');
   const date = DATE.exec(text)?.[0] ?? '';
   const title = text.replace(date, '').replace(BEFORE_TITLE, '').trim();
-  // Without its opening bracket a closing one is left over; brackets inside the title stay.
-  return { date, title: title.replace(/^([^(（]*)[)）]$/, '$1').trim() };
+  // The bracket around a title has lost its beginning; brackets inside the title stay.
+  const count = (sign: RegExp) => title.match(sign)?.length ?? 0;
+  const unopened = count(/[)）]/g) > count(/[(（]/g);
+  return { date, title: unopened ? title.replace(/[)）]$/, '').trim() : title };
 }
 
 function join(first: ChangelogEntry, later: ChangelogEntry): ChangelogEntry {
