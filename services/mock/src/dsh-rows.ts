@@ -40,7 +40,13 @@ export interface ProbeRequest {
  */
 export async function ensureEngineRows({ force = false, config }: ProbeRequest = {}): Promise<EngineProbe> {
   const known = () => (force ? null : freshRows(config));
-  return known() ?? serial('engine-rows', async () => known() ?? probeEngineRows(config));
+  const ask = () => probeEngineRows(config).catch(lastRows);
+  return known() ?? serial('engine-rows', () => known() ?? ask());
+}
+
+/** Serves when a probe breaks off. */
+function lastRows(fault: unknown): EngineProbe {
+  return { ...readEngineRows(installRoot()), checked: false, reason: describeError(fault), fromCache: true };
 }
 
 function freshRows(config: BuiltinConfig | undefined): EngineProbe | null {
@@ -113,7 +119,7 @@ async function tryGoal(
   } catch (error) {
     return { verified: false, reason: `schema 校验异常：${describeError(error)}` };
   } finally {
-    fs.rmSync(file, { force: true });
+    await fs.promises.rm(file, { force: true }).catch(() => {}); // the next probe writes over it
   }
 }
 
