@@ -36,7 +36,7 @@ type Given = Record<string, unknown>;
 const NAME = /^[a-z0-9][a-z0-9-]{1,30}$/i;
 const BASE = /^https?:\/\/[^/\s]/i;
 const API_KEY = /^qzkey_[\w-]+$/;
-const SYSTEM_KEY_ID = /^k_[a-z0-9]{6,40}$/i;
+const SYSTEM_KEY_ID = /^k_[a-zA-Z0-9]{6,40}$/;
 
 export const isProfileName = (name: string) => NAME.test(name);
 

@@ -20,6 +20,7 @@ import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/ma
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { refuse } from '../settings/refuse.ts';
 
 export const routes: RouteSpec[] = [
   accountRoute('GET', '/auth/status', ({ req }) => accountStatus(req)),
@@ -72,8 +73,7 @@ function accountRoute(
   return answerRoute(method, path, async (ctx): Promise<Answer> => {
     const outcome = await handle(ctx);
     if (typeof outcome !== 'string') return success(outcome);
-    const [status, message] = REFUSALS[outcome];
-    return { status, body: { code: 4000 + status, message } };
+    return refuse(...REFUSALS[outcome]);
   });
 }
 

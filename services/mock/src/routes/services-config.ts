@@ -2,6 +2,7 @@ import { isRecord, type RouteContext, textOf } from '#common';
 import { servicesPublicView } from '#runtime';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/config/services', () => success(servicesPublicView()), { public: true }),
@@ -29,23 +30,19 @@ function changeServices({ body }: RouteContext): Promise<Answer> {
 }
 
 async function chooseProfile(action: 'switch' | 'delete', name: string): Promise<Answer> {
-  if (action === 'switch' && !isProfileName(name)) return refusal(400, '档案名只能是字母/数字/短横线（2-31 位）');
+  if (action === 'switch' && !isProfileName(name)) return refuse(400, '档案名只能是字母/数字/短横线（2-31 位）');
   const changed = await (action === 'switch' ? switchProfile(name) : deleteProfile(name));
-  return changed.ok ? applied(changed.view, { action }) : refusal(404, `档案不存在：${name}`);
+  return changed.ok ? applied(changed.view, { action }) : refuse(404, `档案不存在：${name}`);
 }
 
 async function storeProfile(given: Record<string, unknown>, create: boolean): Promise<Answer> {
   const saved = await saveProfile(given, create);
   if (saved.ok) return applied(saved.view, { keyCheck: saved.keyCheck });
-  if (saved.error !== 'key_refused') return refusal(400, MESSAGES[saved.error]);
+  if (saved.error !== 'key_refused') return refuse(400, MESSAGES[saved.error]);
   const { keyCheck } = saved;
-  return refusal(400, `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`, { keyCheck });
+  return refuse(400, `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`, { keyCheck });
 }
 
 function applied(data: unknown, more: object): Answer {
   return { status: 200, body: { code: 0, message: 'success', data, applied: true, ...more } };
-}
-
-function refusal(status: number, message: string, more = {}): Answer {
-  return { status, body: { code: 4000 + status, message, ...more } };
 }
