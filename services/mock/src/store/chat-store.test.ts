@@ -2,7 +2,14 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { tempDir } from '../../../../tests/support.ts';
-import { type ChatStore, closeChatStore, INTERRUPTED_TEXT, openChatStore, PENDING_PREFIX } from './index.ts';
+import {
+  type ChatStore,
+  closeChatStore,
+  INTERRUPTED_TEXT,
+  type MessageQuery,
+  openChatStore,
+  PENDING_PREFIX,
+} from './index.ts';
 
 /** Both kinds of storage must tell the same story, also after they were closed and opened again. */
 function inBoth(name: string, run: (store: ChatStore, t: TestContext) => Promise<void>): void {
@@ -131,17 +138,31 @@ inBoth('only turns left running for long count as interrupted', async (store) =>
   assert.deepEqual(await store.reapStale({ now, olderThanMs: -1 }), { reaped: 1, ids: [recent] });
 });
 
+inBoth('a question whose new session never got its id is found again', async (store) => {
+  const pending = `${PENDING_PREFIX}job_1`;
+  const text = '<!--davudov-schedule-->巡检水泵';
+  await store.appendMessage({ sessionId: pending, role: 'user', text, at: 5000 });
+  await store.appendMessage({ sessionId: pending, role: 'assistant', status: 'running', at: 5000 });
+  await store.reapStale();
+  const [session] = await store.listSessions();
+  assert.deepEqual([session?.title, session?.createdAt, session?.failedCount], ['巡检水泵', 5000, 1]);
+  assert.match(session!.id, /^session-[0-9a-f-]{36}$/);
+  assert.equal((await store.getMessages(session!.id))[0]?.text, text);
+});
+
 inBoth('lists are cut where the caller wants', async (store) => {
   for (let i = 1; i <= 5; i++) {
-    await store.appendMessage({ sessionId: S, role: 'user', text: String(i) });
+    const artifacts = i % 2 ? ([{ id: `a_${i}_1` }] as never) : null;
+    await store.appendMessage({ sessionId: S, role: 'assistant', text: String(i), artifacts });
     await store.upsertSession({ id: `session-${i}`, at: i * 1000 });
   }
-  const texts = async (query?: { limit?: number; newest?: boolean }) =>
+  const texts = async (query?: MessageQuery) =>
     (await store.getMessages(S, query)).map((message) => message.text).join('');
   assert.deepEqual(
     [await texts(), await texts({ limit: 2 }), await texts({ limit: 2, newest: true }), await texts({ limit: -1 })],
     ['12345', '12', '45', '1'],
   );
+  assert.equal(await texts({ limit: 2, newest: true, withArtifacts: true }), '35');
   assert.deepEqual(
     (await store.listSessions({ limit: 2 })).map((session) => session.id),
     ['session-5', 'session-4'],

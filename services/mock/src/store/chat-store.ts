@@ -2,6 +2,7 @@ import { cutPoints, cutUnits, describeError, textOf } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
 import { type ImportOptions, type ImportResult, importDone, importSessionFiles } from './import.ts';
+import { listInterrupted } from './interrupted.ts';
 import { openJsonl } from './jsonl.ts';
 import { chatJsonlPath } from './paths.ts';
 import {
@@ -144,7 +145,7 @@ export class ChatStore {
   async getMessages(sessionId: string, query: MessageQuery = {}): Promise<MessageRow[]> {
     const store = await this.#open();
     const limit = clampLimit(query.limit, 2000, 20_000);
-    return store.getMessages(textOf(sessionId), { limit, newest: query.newest ?? false });
+    return store.getMessages(textOf(sessionId), { ...query, limit });
   }
 
   async getMessage(id: number): Promise<MessageRow | null> {
@@ -211,6 +212,7 @@ export class ChatStore {
     const now = timeOf(options.now);
     const age = Math.max(Number(options.olderThanMs) || REAP_OLDER_MS, 0);
     const ids = store.failRunning(now - age, now);
+    for (const id of ids) listInterrupted(store, id, now);
     return { reaped: ids.length, ids };
   }
 

@@ -106,8 +106,8 @@ class JsonlBackend implements StoreBackend {
     };
   }
 
-  getMessages(sessionId: string, { limit, newest }: Required<MessageQuery>): MessageRow[] {
-    const messages = this.#messages(sessionId);
+  getMessages(sessionId: string, { limit, newest, withArtifacts }: MessageQuery & { limit: number }): MessageRow[] {
+    const messages = this.#messages(sessionId).filter((message) => !withArtifacts || message.artifacts.length > 0);
     return structuredClone(newest ? messages.slice(-limit) : messages.slice(0, limit));
   }
 

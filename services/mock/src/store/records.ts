@@ -62,6 +62,8 @@ export interface MessageQuery {
   limit?: number;
   /** The last messages of a long session in place of its first ones; still in the order of the session. */
   newest?: boolean;
+  /** Only answers that left files. */
+  withArtifacts?: boolean;
 }
 
 /**
@@ -83,7 +85,7 @@ export interface StoreBackend {
   moveMessages(ids: number[], to: string, now: number): number;
   listSessions(limit: number): SessionRow[];
   getSession(id: string): SessionRow | null;
-  getMessages(sessionId: string, query: Required<MessageQuery>): MessageRow[];
+  getMessages(sessionId: string, query: MessageQuery & { limit: number }): MessageRow[];
   getMessage(id: number): MessageRow | null;
   renameSession(id: string, title: string, now: number): void;
   deleteSession(id: string): { deleted: boolean; messages: number };

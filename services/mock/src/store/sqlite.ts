@@ -168,13 +168,10 @@ class SqliteBackend implements StoreBackend {
     return this.#first<SessionRow>(sessionsSql('WHERE id = ?'), id) ?? null;
   }
 
-  getMessages(sessionId: string, { limit, newest }: Required<MessageQuery>): MessageRow[] {
+  getMessages(sessionId: string, { limit, newest, withArtifacts }: MessageQuery & { limit: number }): MessageRow[] {
+    const which = withArtifacts ? "session_id = ? AND artifacts <> '[]'" : 'session_id = ?';
     const order = newest ? 'DESC' : 'ASC';
-    const rows = this.#all(
-      `SELECT * FROM messages WHERE session_id = ? ORDER BY seq ${order} LIMIT ?`,
-      sessionId,
-      limit,
-    );
+    const rows = this.#all(`SELECT * FROM messages WHERE ${which} ORDER BY seq ${order} LIMIT ?`, sessionId, limit);
     return (newest ? rows.reverse() : rows).map(messageRow);
   }
 

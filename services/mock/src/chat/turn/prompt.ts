@@ -28,12 +28,12 @@ export function quotePrompt(quote: string, role: Turn['quoteRole']): string {
 export async function buildArtifactContext(sessionId: string): Promise<string> {
   if (!sessionId || sessionId.startsWith(PENDING_PREFIX)) return '';
   const store = await tryChatStore('成果清单');
-  const messages = await store?.getMessages(sessionId, { newest: true }).catch((error) => {
+  const newest = { limit: FOLLOWUP_MAX_ITEMS, newest: true, withArtifacts: true };
+  const messages = await store?.getMessages(sessionId, newest).catch((error) => {
     console.warn(`[davudov] 成果清单读取失败（不影响对话）：${describeError(error)}`);
     return [];
   });
   const lines = (messages ?? [])
-    .filter((message) => message.role === 'assistant')
     .flatMap((message) => message.artifacts)
     .filter((artifact) => artifact.id && artifact.relPath)
     .slice(-FOLLOWUP_MAX_ITEMS)
