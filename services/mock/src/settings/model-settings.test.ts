@@ -118,4 +118,9 @@ test('the connection test tells how the endpoint answers to the key, and never t
     error: 'invalid_header',
   });
   assert.ok(!gateway.output.join('\n').includes('sk-'));
+
+  fs.mkdirSync(path.join(gateway.install, 'dsh/bin'), { recursive: true });
+  fs.writeFileSync(path.join(gateway.install, 'dsh/bin/dsh.js'), '');
+  await probe({ apiKey: 'sk-\0-hidden' });
+  assert.ok(!JSON.stringify(await gateway.get('/dsh/info')).includes('hidden'));
 });

@@ -35,7 +35,8 @@ export function runtimeSettings(): RuntimeSettings {
 export function saveRuntimeSettings(given: Record<string, unknown>): RuntimeSettings {
   const document = readModelFile();
   for (const field of ['provider', 'model', 'apiKey', 'baseUrl']) {
-    if (given[field] !== undefined) document[field] = textOf(given[field]);
+    // No program can be started with a NUL in its environment, and the error would repeat the key.
+    if (given[field] !== undefined) document[field] = textOf(given[field]).replaceAll('\0', '');
   }
   document.provider ||= DEFAULT_PROVIDER;
   document.model ||= DEFAULT_MODEL;
