@@ -38,7 +38,7 @@ const DOWNLOAD_MS = 15_000;
  */
 export async function fetchIndex({
   root,
-  fetchImpl = (url) => downloadBytes(url, { timeoutMs: DOWNLOAD_MS }),
+  fetchImpl = download,
 }: {
   root: string;
   fetchImpl?: (url: string) => Promise<Uint8Array>;
@@ -52,6 +52,11 @@ export async function fetchIndex({
     if (stored) return { ok: true, index: stored.index, cached: true, fetchedAt: stored.fetchedAt };
     return failure('market_unavailable', transportCode(error));
   }
+}
+
+async function download(url: string): Promise<Uint8Array> {
+  if (!URL.canParse(url)) throw new Error('还没有配置插件市场地址');
+  return downloadBytes(url, { timeoutMs: DOWNLOAD_MS });
 }
 
 function acceptIndex(root: string, bytes: Uint8Array, sig: string): FetchedIndex {
