@@ -85,6 +85,8 @@ test('a sign-in that fails says why and offers another attempt', async (t) => {
     const expected = `${gateway.url}/auth/market-callback?return=${encodeURIComponent(SHELL)}`;
     assert.equal(again.searchParams.get('redirect'), expected);
   }
+  const hidden = await gateway.get('/auth/market-callback?code=good', { 'sec-fetch-dest': 'image' });
+  assert.equal(hidden.status, 403);
   assert.equal((await gateway.get('/auth/status')).body.data.source, null);
 });
 

@@ -19,7 +19,7 @@ import { marketUser } from '../accounts/market-session.ts';
 import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/market-sign-in.ts';
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, sendAnswer, success } from '../plane/answer.ts';
 import { refuse } from '../settings/refuse.ts';
 
 export const routes: RouteSpec[] = [
@@ -121,6 +121,9 @@ async function refreshDataKey(): Promise<Answer> {
 }
 
 async function finishMarketSignIn({ req, res, query }: RouteContext): Promise<void> {
+  // The market sends the whole window here. A picture or frame of some website must not sign in an account of its own.
+  const asked = req.headers['sec-fetch-dest'] ?? 'document';
+  if (asked !== 'document') return sendAnswer(res, refuse(403, 'not_a_visit'));
   const code = textOf(query.code);
   const back = safeShellReturn(query.return);
   if (!code && query.registered === '1') return sendPage(res, registeredPage(back));
