@@ -65,6 +65,18 @@ test('what an attachment is, and how large it may be', async (t) => {
   assert.equal(await store({ dataBase64: over }), 'too_large 25.0MB > 25MB');
 });
 
+test('a file that could not be written whole leaves nothing behind', async (t) => {
+  const workspace = tempDir(t);
+  setEnv(t, { DAVUDOV_WORKSPACE: workspace });
+  t.mock.method(fs.promises, 'writeFile', async (file: string) => {
+    fs.writeFileSync(file, 'ha');
+    throw new Error('ENOSPC');
+  });
+  const stored = await storeUpload({ name: 'a.png', mime: '', dataBase64: base64('half') });
+  assert.deepEqual(stored, { ok: false, error: 'write_failed', detail: 'ENOSPC' });
+  assert.deepEqual(fs.readdirSync(path.join(workspace, 'uploads')), []);
+});
+
 test('the text of an image is read once and kept, unless the reading was cut off', async (t) => {
   const bin = tempDir(t);
   const log = path.join(bin, 'runs');

@@ -54,7 +54,9 @@ async function writeNew(dir: string, name: string, bytes: Buffer): Promise<strin
       await fs.promises.writeFile(file, bytes, { flag: 'wx' });
       return file;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      await fs.promises.rm(file, { force: true }).catch(() => {}); // half a file helps nobody, least of all on a full disk
+      throw error;
     }
   }
 }
