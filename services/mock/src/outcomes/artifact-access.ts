@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import type { ArtifactRecord } from '#contracts/chat';
 import { ARTIFACT_SOURCE_LABEL, type ArtifactMeta, type PreviewPage } from '#contracts/outcomes';
 import { tryChatStore } from '../store/index.ts';
-import { ARTIFACT_MAX_BYTES, type CheckedFile, checkArtifactFile, type RejectionCode } from './file-check.ts';
+import { ARTIFACT_MAX_BYTES, type CheckedFile, checkArtifactFile, measure, type RejectionCode } from './file-check.ts';
 
 const ARTIFACT_ID_RE = /^a_(\d{1,18})_(\d{1,4})$/;
 const PREVIEW_PAGE_LINES = 2000;
@@ -79,20 +78,12 @@ export function artifactMeta({ id, source, file, realPath }: FoundArtifact): Pro
     id,
     name: file.name,
     kind: file.kind,
-    size: file.size,
-    sha256: await digestOf(realPath),
+    ...(await measure(realPath)),
     source,
     sourceLabel: ARTIFACT_SOURCE_LABEL[source] ?? '生成',
     downloadUrl: `${address}/content`,
     previewUrl: `${address}/preview`,
   }));
-}
-
-/** Piece by piece: an artifact may have grown to any size since its turn. */
-async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of fs.createReadStream(file, { highWaterMark: 1 << 20 })) hash.update(chunk);
-  return hash.digest('hex');
 }
 
 /** Some lines of a text artifact; `question` holds what the request says, numbers or not. */

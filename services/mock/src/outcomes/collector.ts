@@ -15,13 +15,13 @@ const ARTIFACT_SOURCE_PRIORITY: Record<ArtifactSource, number> = {
 const DESCRIPTION_MAX = 200;
 const MAX_WARNINGS = 5;
 
-/** Gathers the files of one turn. Whatever registers or upgrades a file gives its record, for the page to show. */
+/** Gathers the files of one turn. Whatever registers, rewrites or upgrades a file gives its record, for the page to show. */
 export interface ArtifactCollector {
-  /** A file that the agent wrote, or the full answer behind a shortened one. */
-  observe(event: TurnEvent): ArtifactRecord | null;
-  /** The files that the agent declares as its results. */
-  observePresent(event: TurnEvent): ArtifactRecord[];
-  addSubagent(paths: string[]): ArtifactRecord[];
+  /**
+   * The files that an event reveals: those that the agent or a sub-agent wrote, those that it declares as its results,
+   * and the full answer behind a shortened one.
+   */
+  observe(event: TurnEvent): Promise<ArtifactRecord[]>;
   /** Files that have been checked already. */
   addWorkspace(files: InspectedFile[]): ArtifactRecord[];
   /** All files, declared ones first. Their ids are final: they count in this order. */
@@ -47,7 +47,7 @@ interface Item {
 
 /** `messageId` is the id of the turn's answer, 0 when that is not stored: then no id can be read back. */
 export function createArtifactCollector({ messageId }: { messageId: number }): ArtifactCollector {
-  /** By path and contents, in the order of arrival. */
+  /** By path, in the order of arrival. */
   const items = new Map<string, Item>();
   const warnings: string[] = [];
   let declarations = 0;
@@ -59,23 +59,24 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
     ...(description ? { description } : {}),
   });
 
+  /** A file that is written again keeps its place: its id leads to the new contents, the old ones are gone. */
   const register = (file: InspectedFile, source: ArtifactSource, description = ''): ArtifactRecord[] => {
-    const key = `${file.relPath}|${file.sha256}`;
-    const known = items.get(key);
-    if (known && ARTIFACT_SOURCE_PRIORITY[source] <= ARTIFACT_SOURCE_PRIORITY[known.source]) return [];
+    const known = items.get(file.relPath);
+    const better = !known || ARTIFACT_SOURCE_PRIORITY[source] > ARTIFACT_SOURCE_PRIORITY[known.source];
+    if (!better && file.sha256 === known.file.sha256) return [];
     const item: Item = {
       file,
-      source,
+      source: better ? source : known.source,
       description: description || (known?.description ?? ''),
       arrival: known?.arrival ?? items.size + 1,
-      declared: source === 'present' ? ++declarations : 0,
+      declared: known?.declared || (source === 'present' ? ++declarations : 0),
     };
-    items.set(key, item);
+    items.set(file.relPath, item);
     return [recordOf(item, item.arrival)];
   };
 
-  const check = ({ path, source, description }: Candidate): ArtifactRecord[] => {
-    const inspection = inspectArtifactFile({ candidate: path });
+  const check = async ({ path, source, description }: Candidate): Promise<ArtifactRecord[]> => {
+    const inspection = await inspectArtifactFile({ candidate: path });
     if (inspection.ok) return register(inspection.artifact, source, description);
     if (source === 'present' && warnings.length < MAX_WARNINGS) {
       // A declared path may be any path of this machine, which is nothing for a log.
@@ -85,9 +86,11 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
   };
 
   return {
-    observe: (event) => writtenBy(event).flatMap(check)[0] ?? null,
-    observePresent: (event) => declaredBy(event).flatMap(check),
-    addSubagent: (paths) => paths.flatMap((path) => check({ path, source: 'subagent', description: '' })),
+    async observe(event) {
+      const records: ArtifactRecord[] = [];
+      for (const found of candidatesIn(event)) records.push(...(await check(found)));
+      return records;
+    },
     addWorkspace: (files) => files.flatMap((file) => register(file, 'workspace')),
     list() {
       const all = [...items.values()];
@@ -98,15 +101,14 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
   };
 }
 
-function writtenBy(event: TurnEvent): Candidate[] {
+function candidatesIn(event: TurnEvent): Candidate[] {
   if (event.kind === 'detail_saved') return candidate(event.path, 'detail');
-  const writes = event.kind === 'tool' && (event.name === 'write' || event.name === 'edit');
-  return writes ? candidate(event.input.file_path, 'write') : [];
-}
-
-function declaredBy(event: TurnEvent): Candidate[] {
-  if (event.kind !== 'tool' || event.name !== 'present' || !Array.isArray(event.input.files)) return [];
-  return event.input.files.flatMap((file) =>
+  if (event.kind === 'agent') return event.files.flatMap((file) => candidate(file, 'subagent'));
+  if (event.kind !== 'tool') return [];
+  const { name, input } = event;
+  if (name === 'write' || name === 'edit') return candidate(input.file_path, 'write');
+  if (name !== 'present' || !Array.isArray(input.files)) return [];
+  return input.files.flatMap((file) =>
     isRecord(file) ? candidate(file.path, 'present', textOf(file.description)) : candidate(file, 'present'),
   );
 }

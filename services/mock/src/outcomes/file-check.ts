@@ -1,6 +1,6 @@
+import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { sha256 } from '#common';
 import type { ArtifactKind, ArtifactRecord } from '#contracts/chat';
 import { readWorkspaceDir } from '#runtime';
 
@@ -81,14 +81,24 @@ export function checkArtifactFile(
 }
 
 /** The same check, and the digest of the contents. */
-export function inspectArtifactFile(
+export async function inspectArtifactFile(
   question: FileQuestion,
-): { ok: true; artifact: InspectedFile; realPath: string } | Rejection {
+): Promise<{ ok: true; artifact: InspectedFile } | Rejection> {
   const check = checkArtifactFile(question);
   if (!check.ok) return check;
-  const { file, realPath } = check;
-  const contents = attempt(() => fs.readFileSync(realPath));
-  return contents ? { ok: true, artifact: { ...file, sha256: sha256(contents) }, realPath } : unreadable();
+  const contents = await measure(check.realPath).catch(() => null);
+  return contents ? { ok: true, artifact: { ...check.file, ...contents } } : unreadable();
+}
+
+/** Piece by piece, beside other work: a file may be of any size, and a virus scanner may keep it for a while. */
+export async function measure(file: string): Promise<{ size: number; sha256: string }> {
+  const hash = createHash('sha256');
+  let size = 0;
+  for await (const chunk of fs.createReadStream(file, { highWaterMark: 1 << 20 })) {
+    hash.update(chunk);
+    size += chunk.length;
+  }
+  return { size, sha256: hash.digest('hex') };
 }
 
 /** Null for a type that is no artifact. */

@@ -30,7 +30,9 @@ test('a turn hands over its files and what it changed in them', async (t) => {
       '好了',
     ),
   });
-  await turn.see('artifact');
+  const { artifact } = await turn.see('artifact');
+  const early = await gateway.get(`/artifacts/${artifact.id}/content`);
+  assert.equal(early.body, '一\n两\n三\n', 'a file can be opened while its turn still runs');
   fs.writeFileSync(place('chart.png'), 'not told by any event');
   const { sessionId, turnId, changeCount, artifacts } = await turn.see('done');
   await turn.ended;

@@ -135,7 +135,7 @@ async function inspectChanged(
     if (Date.now() > deadline) return { artifacts, timedOut: true };
     await rest();
     if (!artifactKindOf(relPath) || size > ARTIFACT_MAX_BYTES) continue;
-    const inspection = inspectArtifactFile({ workspace, candidate: relPath });
+    const inspection = await inspectArtifactFile({ workspace, candidate: relPath });
     if (inspection.ok) artifacts.push(inspection.artifact);
   }
   return { artifacts, timedOut: false };

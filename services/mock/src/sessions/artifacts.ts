@@ -1,8 +1,8 @@
 import { describeError } from '#common';
 import type { MessageRow, SessionArtifactRow, SessionArtifacts } from '#contracts/sessions';
 import { sourceLabel } from '../chat/turn/outcomes.ts';
+import { BACKFILL_TOMBSTONE_PREFIX } from '../outcomes/detail-backfill.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
-import { BACKFILL_TOMBSTONE_PREFIX } from './backfill.ts';
 import { restoreArtifacts } from './restore.ts';
 
 export interface SessionRefusal {

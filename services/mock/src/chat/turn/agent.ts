@@ -45,7 +45,7 @@ export async function askAgent(
 function relay(turn: Turn, event: TurnEvent, outcomes: TurnOutcomes, send: (event: ChatEvent) => void): void {
   if (event.kind === 'session') noteSession(turn, event.sessionId, 0);
   send(event);
-  for (const artifact of outcomes.observe(event)) send({ kind: 'artifact', artifact });
+  outcomes.observe(event);
 }
 
 /** With this key the turn's tools reach the data of its app. */

@@ -4,17 +4,18 @@ import { ARTIFACT_SOURCE_LABEL } from '#contracts/outcomes';
 import type { ToolEvent, TurnEvent } from '#contracts/turns';
 import { buildTurnRecord, saveTurnRecord } from '../../outcomes/change-records.ts';
 import { createChangeWatcher } from '../../outcomes/change-watcher.ts';
-import { type ArtifactCollector, createArtifactCollector } from '../../outcomes/collector.ts';
+import { createArtifactCollector } from '../../outcomes/collector.ts';
 import { type ChangedFile, createWorkspaceWatcher } from '../../outcomes/workspace-diff.ts';
+import { tryChatStore } from '../../store/index.ts';
 
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
 export interface TurnOutcomes {
   /** Notes how the workspace looks. Call it just before the agent starts. */
   begin(): Promise<void>;
-  /** The files that an event reveals. */
-  observe(event: TurnEvent): ArtifactRecord[];
-  /** After the agent has ended: the files that no event spoke of. */
-  sweep(): Promise<ArtifactRecord[]>;
+  /** Looks for the files that an event reveals. */
+  observe(event: TurnEvent): void;
+  /** After the agent has ended: finds the files that no event spoke of. */
+  sweep(): Promise<void>;
   /** All files of the turn, in their final order and with their final ids. */
   artifacts(): ArtifactRecord[];
   /** Keeps what changed in text files, and gives the number of changed files. */
@@ -25,31 +26,55 @@ export function sourceLabel(source: ArtifactRecord['source']): string {
   return ARTIFACT_SOURCE_LABEL[source] ?? '生成';
 }
 
-/** `turnId` is the id of the stored answer, 0 when it could not be stored. */
-export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
+/** `turnId` is the id of the stored answer, 0 when it could not be stored. `show` gets each file as it is found. */
+export function watchOutcomes(
+  turnId: number,
+  workspace: string,
+  show: (artifact: ArtifactRecord) => void,
+): TurnOutcomes {
   const collector = createArtifactCollector({ messageId: turnId });
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
   /** Until a call has ended, the file that it writes is missing or still the old one. */
   const openCalls = new Map<string, ToolEvent>();
+  const shown = new Map<string, ArtifactRecord>();
+  /** The events are looked through one after another. */
+  let looking = Promise.resolve();
   let textsKept = false;
   let changed: ChangedFile[] = [];
 
-  function observe(event: TurnEvent): ArtifactRecord[] {
-    if (event.kind === 'tool' && event.callId) {
-      openCalls.set(event.callId, event);
-      return [];
+  function observe(event: TurnEvent): void {
+    if (event.kind === 'tool' && event.callId) openCalls.set(event.callId, event);
+    else if (event.kind !== 'tool_result') look(event);
+    else {
+      const call = openCalls.get(event.callId);
+      openCalls.delete(event.callId);
+      // A write that failed left nothing; of several declared files only one may have been wrong.
+      if (call && (event.status === 'completed' || call.name === 'present')) look(call);
     }
-    if (event.kind !== 'tool_result') return revealed(collector, event);
-    const call = openCalls.get(event.callId);
-    openCalls.delete(event.callId);
-    // A write that failed left nothing; of several declared files only one may have been wrong.
-    const counts = event.status === 'completed' || call?.name === 'present';
-    return call && counts ? revealed(collector, call) : [];
   }
 
-  async function sweep(): Promise<ArtifactRecord[]> {
-    const cutOff = [...openCalls.values()].flatMap((call) => revealed(collector, call));
+  function look(event: TurnEvent): void {
+    looking = looking.then(() =>
+      attempt('成果采集失败', undefined, async () => publish(await collector.observe(event))),
+    );
+  }
+
+  /** The turn is stored at its end, but its files can be opened as soon as the page knows of them. */
+  async function publish(records: ArtifactRecord[]): Promise<void> {
+    if (!records.length) return;
+    for (const record of records) shown.set(record.id, record);
+    await attempt('成果登记失败', undefined, async () => {
+      const store = turnId ? await tryChatStore('成果登记') : null;
+      await store?.setMessageArtifacts(turnId, [...shown.values()]);
+    });
+    records.forEach(show);
+  }
+
+  async function sweep(): Promise<void> {
+    for (const call of openCalls.values()) look(call); // cut off with the agent
+    await looking;
+    warnAll('成果采集', collector.warnings());
     const found = await files.stop();
     warnAll('工作区兜底', found.warnings);
     if (found.truncated) console.warn('[davudov] 工作区条目超过上限，本轮兜底只覆盖前一部分');
@@ -59,7 +84,7 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
       const counts = `对比 ${changed.length} 个变化文件，用时 ${found.ms}ms`;
       console.log(`[davudov] 工作区兜底：本轮新增 ${added.length} 个成果（${counts}）`);
     }
-    return [...cutOff, ...added];
+    await publish(added);
   }
 
   async function saveChanges(sessionId: string): Promise<number> {
@@ -76,44 +101,23 @@ export function watchOutcomes(turnId: number, workspace: string): TurnOutcomes {
 
   return {
     begin: () =>
-      attemptLong('改动快照失败', undefined, async () => {
+      attempt('改动快照失败', undefined, async () => {
         warnAll('改动快照', (await texts.start(await files.start())).warnings);
         textsKept = true;
       }),
-    observe: (event) => attempt('成果采集失败', [], () => observe(event)),
-    sweep: () => attemptLong('工作区兜底失败', [], sweep),
-    artifacts: () =>
-      attempt('成果采集失败', [], () => {
-        warnAll('成果采集', collector.warnings());
-        return collector.list();
-      }),
+    observe,
+    sweep: () => attempt('工作区兜底失败', undefined, sweep),
+    artifacts: collector.list,
     saveChanges: async (sessionId) =>
-      textsKept && turnId && sessionId ? attemptLong('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
+      textsKept && turnId && sessionId ? attempt('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
   };
 }
 
-function revealed(collector: ArtifactCollector, event: TurnEvent): ArtifactRecord[] {
-  if (event.kind === 'agent') return collector.addSubagent(event.files);
-  if (event.kind === 'tool' && event.name === 'present') return collector.observePresent(event);
-  const record = collector.observe(event);
-  return record ? [record] : [];
-}
-
-function attempt<T>(what: string, otherwise: T, action: () => T): T {
-  try {
-    return action();
-  } catch (error) {
-    return failed(what, error, otherwise);
-  }
-}
-
-function attemptLong<T>(what: string, otherwise: T, action: () => Promise<T>): Promise<T> {
-  return action().catch((error) => failed(what, error, otherwise));
-}
-
-function failed<T>(what: string, error: unknown, otherwise: T): T {
-  console.warn(`[davudov] ${what}（不影响对话）：${describeError(error)}`);
-  return otherwise;
+function attempt<T>(what: string, otherwise: T, action: () => Promise<T>): Promise<T> {
+  return action().catch((error) => {
+    console.warn(`[davudov] ${what}（不影响对话）：${describeError(error)}`);
+    return otherwise;
+  });
 }
 
 function warnAll(topic: string, warnings: string[]): void {

@@ -23,11 +23,13 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
   send({ kind: 'start', appId, sessionId, jobId: job.id, mode, plugins, disabledPlugins });
   auditSource(turn, startedAt);
   const record = await storeStart(turn, job.id, startedAt);
-  const outcomes = watchOutcomes(record.answerId, readWorkspaceDir());
+  const outcomes = watchOutcomes(record.answerId, readWorkspaceDir(), (artifact) =>
+    send({ kind: 'artifact', artifact }),
+  );
 
   const result = await askAgent(turn, job, outcomes, send).catch((error) => brokenOff(job, error));
 
-  for (const artifact of await outcomes.sweep()) send({ kind: 'artifact', artifact });
+  await outcomes.sweep();
   const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
   // `done` comes first, so that the answer never waits for the database.
