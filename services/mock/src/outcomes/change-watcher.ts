@@ -106,7 +106,9 @@ async function keepTexts(
   const rest = breather();
   const texts = new Map<string, string>();
   let bytes = 0;
-  for (const [relPath, { size }] of entries) {
+  // What was worked on lately is the likeliest to change again.
+  const newestFirst = [...entries].sort(([, a], [, b]) => b.mtimeMs - a.mtimeMs);
+  for (const [relPath, { size }] of newestFirst) {
     if (Date.now() > deadline) return { texts, warnings: ['轮首改动快照超时，本轮只覆盖看到的部分'] };
     const kind = artifactKindOf(relPath);
     if (!kind || !CHANGE_TEXT_KINDS.has(kind) || size > CHANGE_MAX_FILE_BYTES) continue;

@@ -112,17 +112,20 @@ test('the texts of changed files are kept as far as they can be compared', async
 
 test('a file whose old text was not kept is still no new file', async (t) => {
   const workspace = tempDir(t);
+  const places = Array.from({ length: 201 }, (_, i) => path.join(workspace, `${i}.txt`));
   const writeAll = (text: string) => {
-    for (let i = 0; i < 201; i++) fs.writeFileSync(path.join(workspace, `${i}.txt`), text);
+    for (const place of places) fs.writeFileSync(place, text);
   };
   writeAll('old\n');
+  fs.utimesSync(places[7]!, 1, 1);
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
   await texts.start(await files.start());
   writeAll('new text\n');
   const found = (await texts.stop((await files.stop()).candidates)).files;
   assert.equal(found.length, 201);
-  assert.equal(found.filter(({ before }) => before === null).length, 1);
+  const unkept = found.filter(({ before }) => before === null).map(({ relPath }) => relPath);
+  assert.deepEqual(unkept, ['7.txt'], 'the file that was left alone for longest');
   assert.ok(found.every(({ status, sizeBefore }) => status === 'modified' && sizeBefore === 4));
 });
 
