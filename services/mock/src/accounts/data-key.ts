@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
 import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#runtime';
@@ -6,6 +7,8 @@ import { publishDataKey } from './process-values.ts';
 
 const FETCH_LIMIT_MS = 12_000;
 const POLL_PAUSE_MS = 15_000;
+/** Pages give up on the status after five seconds, and would show the user as signed out. */
+const STATUS_PATIENCE_MS = 3000;
 
 let lastFetchAt = 0;
 
@@ -46,7 +49,7 @@ export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
 export async function fetchMissingKey(): Promise<void> {
   if (!marketToken() || servicesConfig().data.apiKey || Date.now() - lastFetchAt <= POLL_PAUSE_MS) return;
   lastFetchAt = Date.now();
-  await ensureBaseKey();
+  await Promise.race([ensureBaseKey(), wait(STATUS_PATIENCE_MS, undefined, { ref: false })]);
 }
 
 /** Who asks, and the project that the key is for. */
