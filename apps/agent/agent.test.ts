@@ -133,6 +133,27 @@ test('the model uses tools over several rounds; text in between stays apart', as
   assert.equal(fs.readFileSync(path.join(workspace, 'out/a.txt'), 'utf8'), '水泵一\n风机\n');
 });
 
+test('texts of other programs are read, and edited only where that keeps them whole', async (t) => {
+  const { run, workspace } = await bench(t);
+  fs.writeFileSync(path.join(workspace, 'gbk.csv'), Buffer.from('cbaeb1c32c310a', 'hex'));
+  fs.writeFileSync(path.join(workspace, 'crlf.txt'), '一\r\n二\r\n三\r\n');
+  fs.writeFileSync(path.join(workspace, 'long.txt'), `${'字'.repeat(999)}\n`.repeat(100));
+  const done = await run([
+    [
+      { tool: 'read', input: { file_path: 'gbk.csv' } },
+      { tool: 'grep', input: { pattern: '水泵' } },
+      { tool: 'edit', input: { file_path: 'gbk.csv', old_string: '水泵', new_string: '风机' } },
+      { tool: 'edit', input: { file_path: 'crlf.txt', old_string: '一\n二', new_string: '1\n2' } },
+      { tool: 'read', input: { file_path: 'long.txt', offset: 11 } },
+    ],
+    '好',
+  ]);
+  assert.deepEqual(done.results.slice(0, 2), ['completed: 水泵,1\n', 'completed: gbk.csv:1:水泵,1']);
+  assert.match(done.results[2]!, /^error: .*不是 UTF-8/);
+  assert.equal(fs.readFileSync(path.join(workspace, 'crlf.txt'), 'utf8'), '1\r\n2\r\n三\r\n');
+  assert.match(done.results[4]!, /字\n…（共 101 行，下一段从第 51 行开始）$/);
+});
+
 test('file tools stay in the workspace unless the turn has full access', async (t) => {
   const { run, workspace } = await bench(t);
   const outside = path.join(tempDir(t), 'secret.txt');
@@ -274,16 +295,18 @@ test('the composed profile can be looked at without a key', async (t) => {
 });
 
 test('failures end the run with a text that says which', async (t) => {
-  const { run, home } = await bench(t);
+  const { run, home, model } = await bench(t);
   const cases: [string, Promise<Run>, RegExp][] = [
     ['no key', run('x', { env: { DEEPSEEK_API_KEY: '' } }), /no API key/],
     ['wrong key', run('x', { env: { DEEPSEEK_API_KEY: 'bad-key' } }), /401/],
+    ['a wrong address', run('x', { env: { DEEPSEEK_BASE_URL: `${model.url}/v1` } }), /HTTP_404 not_found_error/],
     ['no session', run('x', { session: 'session-1234' }), /^session "session-1234" does not exist\n$/],
     ['a session elsewhere', run('x', { session: '../etc' }), /does not exist/],
     ['limits that last', run([{ error: 429, message: 'slow down' }]), /429 rate_limit_error: slow down/],
     ['nobody there', run('x', { env: { DEEPSEEK_BASE_URL: 'http://127.0.0.1:9' } }), /endpoint: ECONNREFUSED\n$/],
     ['an endless wait', run([{ error: 429, retryAfter: 3600 }]), /429/],
-    ['broken off', run([['half', { wait: 100 }, { break: true }]]), /ECONNRESET/],
+    ['odd key', run('x', { env: { DEEPSEEK_API_KEY: '密钥' } }), /invalid API key/],
+    ['thoughts without end', run([[{ thinking: '想' }, { stop: 'max_tokens' }]]), /token limit/],
   ];
   for (const [what, running, expected] of cases) {
     const done = await running;
@@ -303,9 +326,41 @@ test('rate limits and lost connections are waited out', async (t) => {
   assert.equal(model.requests.length, 3);
 });
 
-test('an answer cut off by its length goes on', async (t) => {
+test('an answer cut off by its length or a fault goes on where it stopped', async (t) => {
   const { run } = await bench(t);
   assert.equal((await run([['长长的', { stop: 'max_tokens' }], '回答'])).answer, '长长的回答');
+  const broken: ModelStep[][] = [
+    ['长', { wait: 50 }, { break: true }],
+    ['长', { tool: 'ls' }, { fail: 'overloaded_error' }],
+  ];
+  assert.equal((await run([...broken, '的回答'])).answer, '长长的回答');
+});
+
+test('a turn that fails after it said something says so in its answer', async (t) => {
+  const { run } = await bench(t);
+  const done = await run([['先看看。', { tool: 'ls' }], { error: 402, message: 'Insufficient Balance' }]);
+  assert.equal(done.code, 1);
+  assert.equal(done.answer, '先看看。\n\n（没有完成。账户余额/配额不足：充值或换用其他 Key/模型）');
+});
+
+test('a conversation that outgrew the model goes on with the beginnings of its long texts', async (t) => {
+  const { run, model, workspace } = await bench(t);
+  model.window = 20_000;
+  fs.writeFileSync(path.join(workspace, 'log.txt'), '泵\n'.repeat(4500));
+  const read = { tool: 'read', input: { file_path: 'log.txt' } };
+  const first = await run([read, read, read, read, read, '看完了']);
+  assert.deepEqual([first.code, first.answer], [0, '看完了'], first.stderr);
+  assert.ok(first.results.every((result) => result.length > 3000));
+
+  const chat = [first];
+  for (const text of ['一', '二', '三']) chat.push(await run(text.repeat(6000), { session: first.sessionId }));
+  assert.deepEqual(
+    chat.map(({ code }) => code),
+    [0, 0, 0, 0],
+  );
+  assert.match(JSON.stringify(model.requests.at(-1)!.body.messages[0]), /更早的对话太长，已省略/);
+  const tooLong = await run('字'.repeat(30_000), { session: first.sessionId });
+  assert.match(tooLong.stderr, /too long/);
 });
 
 test('a session stopped amid a tool call can be continued', async (t) => {

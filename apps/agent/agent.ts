@@ -1,5 +1,7 @@
 import { cutPoints, describeError } from '#common/text';
+import { classifyError } from '#runtime/turn/failures';
 import { askModel, type Endpoint, type Reply, type ReplyListener, showLife, type ToolCall } from './model.ts';
+import { makeRoom } from './room.ts';
 import type { Session } from './session.ts';
 import type { Tool } from './tools/tool.ts';
 
@@ -21,6 +23,8 @@ export interface AgentListener extends ReplyListener {
   result(call: ToolCall, text: string, failed: boolean): void;
 }
 
+/** So often an answer that broke off is taken up again. */
+const MOST_FAULTS = 5;
 /** A result longer than this would crowd out the conversation. */
 const RESULT_CHARS = 50_000;
 
@@ -41,12 +45,14 @@ export async function work(agent: Agent, message: string): Promise<string> {
 
 async function converse(agent: Agent): Promise<string> {
   let answer = '';
+  let faults = 0;
   for (;;) {
     const reply = await think(agent);
     answer += textOf(reply);
+    if (reply.fault && ++faults > MOST_FAULTS) throw reply.fault;
     for (const call of reply.calls) await act(agent, call);
-    if (wasCutOff(reply)) {
-      agent.session.tell('回答因长度被截断，请从断开处接着写，不要重复。');
+    if (isUnfinished(reply)) {
+      agent.session.tell('回答在这里断开了，请从断开处接着写，不要重复。');
       continue;
     }
     if (reply.calls.length === 0) {
@@ -59,17 +65,26 @@ async function converse(agent: Agent): Promise<string> {
   }
 }
 
-/** A reply without any text would be cut off at the same place again. */
-function wasCutOff(reply: Reply): boolean {
-  return reply.stopReason === 'max_tokens' && reply.calls.length === 0 && textOf(reply) !== '';
+function isUnfinished(reply: Reply): boolean {
+  if (reply.fault) return true;
+  if (reply.stopReason !== 'max_tokens' || reply.calls.length > 0) return false;
+  // It would be cut off at the same place again
+  if (!textOf(reply)) throw new Error('the model reached its token limit before it said anything');
+  return true;
 }
 
 async function think({ session, endpoint, system, tools, listener }: Agent): Promise<Reply> {
   const descriptions = tools.map(({ name, description, input_schema }) => ({ name, description, input_schema }));
-  const question = { system, tools: descriptions, messages: session.messages };
-  const reply = await askModel(endpoint, question, listener);
-  session.answer(reply, endpoint.model);
-  return reply;
+  for (;;) {
+    try {
+      const reply = await askModel(endpoint, { system, tools: descriptions, messages: session.messages }, listener);
+      session.answer(reply, endpoint.model);
+      return reply;
+    } catch (error) {
+      const tooLong = classifyError(describeError(error), 1).code === 'context_overflow';
+      if (!tooLong || !makeRoom(session.messages)) throw error;
+    }
+  }
 }
 
 function textOf(reply: Reply): string {

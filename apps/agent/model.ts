@@ -39,6 +39,8 @@ export interface Reply {
   /** `max_tokens` when the answer was cut off. */
   stopReason: string;
   usage: MessageUsage;
+  /** Why the answer broke off. Only its text is left then. */
+  fault?: Error;
 }
 
 export interface ToolCall {
@@ -56,21 +58,26 @@ export interface ReplyListener {
   alive(): void;
 }
 
-/** Waits before the second, third and fourth attempt, where the endpoint names none. */
+/** Waits before each further attempt, where the endpoint names none. */
 const RETRY_WAITS_MS = [500, 2000, 5000];
+/** Amid a turn, giving up would lose what was done so far. */
+const PATIENT_WAITS_MS = [...RETRY_WAITS_MS, 15_000, 30_000];
 const LONGEST_WAIT_MS = 60_000;
 
 /** Asks once, and again after rate limits and broken connections, as long as nothing of the answer was passed on. */
 export async function askModel(endpoint: Endpoint, question: Question, listener: ReplyListener): Promise<Reply> {
-  const waits = [...RETRY_WAITS_MS];
+  const underway = question.messages.at(-1)!.content.some(({ type }) => type === 'tool_result');
+  const waits = [...(underway ? PATIENT_WAITS_MS : RETRY_WAITS_MS)];
   for (;;) {
     const reading = new ReplyReader(listener);
     try {
       await send(endpoint, question, reading);
       return reading.reply();
     } catch (error) {
+      if (!(error instanceof ModelError)) throw error;
+      if (reading.begun) return { ...reading.reply(), fault: error };
       const pause = waits.shift();
-      if (!(error instanceof ModelError) || !error.passing || reading.begun || !pause) throw error;
+      if (error.passing === 'no' || (error.passing === 'maybe' && !underway) || !pause) throw error;
       const waitMs = error.retryAfterMs ?? pause;
       if (waitMs > LONGEST_WAIT_MS) throw error;
       await showLife(listener, () => wait(waitMs));
@@ -88,12 +95,12 @@ export async function showLife<T>(listener: Pick<ReplyListener, 'alive'>, task: 
   }
 }
 
-/** `passing`: the same question may succeed a little later. */
 class ModelError extends Error {
-  readonly passing: boolean;
+  /** Whether the same question may succeed a little later. */
+  readonly passing: 'yes' | 'maybe' | 'no';
   readonly retryAfterMs?: number;
 
-  constructor(reason: string, passing: boolean, retryAfterMs?: number) {
+  constructor(reason: string, passing: ModelError['passing'], retryAfterMs?: number) {
     super(`model endpoint: ${reason}`);
     this.passing = passing;
     this.retryAfterMs = retryAfterMs;
@@ -106,6 +113,7 @@ async function send(endpoint: Endpoint, question: Question, reading: ReplyReader
     method: 'POST',
     headers: { 'content-type': 'application/json', 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key },
   });
+  asking.setSocketKeepAlive(true, 15_000); // a model may think for long; only a lost connection is given up
   asking.on('error', () => {}); // also reported where the reply is awaited or read
   asking.end(JSON.stringify({ model: endpoint.model, max_tokens: endpoint.maxTokens, stream: true, ...question }));
   try {
@@ -113,53 +121,61 @@ async function send(endpoint: Endpoint, question: Question, reading: ReplyReader
     if (reply.statusCode !== 200) throw await refusal(reply);
     const lines = splitLines((line) => reading.line(line));
     for await (const chunk of reply) lines.write(chunk);
+    lines.end();
   } catch (error) {
     if (error instanceof ModelError) throw error;
     // The code alone: the address in the message could be taken for a status
     const code = transportCode(error);
-    throw new ModelError(code, code === 'ECONNRESET' || code === 'ETIMEDOUT' || code === 'EPIPE');
+    throw new ModelError(code, ['ECONNRESET', 'ETIMEDOUT', 'EPIPE'].includes(code) ? 'yes' : 'maybe');
   }
+  if (!reading.ended) throw new ModelError('ECONNRESET: the answer broke off', 'yes');
 }
 
 async function refusal(reply: http.IncomingMessage): Promise<ModelError> {
   const status = reply.statusCode ?? 0;
-  const body = await text(reply);
+  const fault = faultText(await text(reply));
   const retryAfter = Number(reply.headers['retry-after'] ?? Number.NaN);
   return new ModelError(
-    `${status} ${faultText(body)}`,
-    status === 408 || status === 429 || status >= 500,
+    describeRefusal(status, fault),
+    status === 408 || status === 429 || status >= 500 ? 'yes' : 'no',
     retryAfter >= 0 ? retryAfter * 1000 : undefined,
   );
 }
 
+/** Whoever started the turn knows a wrong address by `HTTP_404`; many endpoints answer 404 to a wrong model as well. */
+function describeRefusal(status: number, fault: string): string {
+  if (status === 413) return `the conversation is too long: ${fault}`;
+  return `${status === 404 && /model/i.test(fault) ? '' : 'HTTP_'}${status} ${fault}`;
+}
+
+/** On one line, because the last line of an error is what the user gets to see. */
 function faultText(body: string): string {
+  let fault = body.replace(/<[^>]*>/g, ' '); // a proxy on the way answers with a page
   try {
     const { error } = JSON.parse(body);
-    return `${error.type}: ${error.message}`;
-  } catch {
-    return cutPoints(body.trim(), 300);
-  }
+    if (error.message) fault = [error.type, error.message].filter(Boolean).join(': ');
+  } catch {}
+  return cutPoints(fault.replace(/\s+/g, ' ').trim(), 300);
 }
 
 /** Puts a reply together from the events of its stream. */
 class ReplyReader {
   /** Some of the answer's text was passed on and cannot be taken back. */
   begun = false;
+  ended = false;
   readonly #listener: ReplyListener;
-  readonly #blocks: MessageBlock[] = [];
-  readonly #inputs: string[] = [];
+  readonly #parts = new Map<number, { block: MessageBlock; input: string }>();
   #inputTokens = 0;
   #outputTokens = 0;
   #stopReason = '';
-  #ended = false;
 
   constructor(listener: ReplyListener) {
     this.#listener = listener;
   }
 
   line(line: string): void {
-    if (!line.startsWith('data:')) return;
-    this.#listener.alive();
+    this.#listener.alive(); // a busy endpoint keeps the line open with comments
+    if (!line.startsWith('data:') || this.ended) return;
     const event = JSON.parse(line.slice('data:'.length));
     if (event.type === 'message_start') this.#inputTokens = countInput(event.message.usage);
     if (event.type === 'content_block_start') this.#start(event.index, event.content_block);
@@ -168,19 +184,19 @@ class ReplyReader {
       this.#stopReason = event.delta.stop_reason;
       this.#outputTokens = event.usage?.output_tokens ?? 0;
     }
-    if (event.type === 'message_stop') this.#ended = true;
-    if (event.type === 'error') throw new ModelError(`${event.error.type}: ${event.error.message}`, true);
+    if (event.type === 'message_stop') this.ended = true;
+    if (event.type === 'error') throw new ModelError(`${event.error.type}: ${event.error.message}`, 'yes');
   }
 
   #start(index: number, block: MessageBlock): void {
-    this.#blocks[index] = block;
-    this.#inputs[index] = '';
+    this.#parts.set(index, { block, input: '' });
     if (block.type === 'thinking') this.#listener.thinking();
   }
 
   #add(index: number, delta: Record<string, string>): void {
-    const block = this.#blocks[index]!;
-    if (delta.type === 'input_json_delta') this.#inputs[index] = `${this.#inputs[index]}${delta.partial_json}`;
+    const part = this.#parts.get(index)!;
+    const { block } = part;
+    if (delta.type === 'input_json_delta') part.input += delta.partial_json;
     if (delta.type === 'thinking_delta') block.thinking = `${block.thinking ?? ''}${delta.thinking}`;
     if (delta.type === 'signature_delta') block.signature = delta.signature;
     if (delta.type === 'text_delta' && delta.text) {
@@ -191,11 +207,13 @@ class ReplyReader {
   }
 
   reply(): Reply {
-    if (!this.#ended) throw new ModelError('ECONNRESET: the answer broke off', true);
+    const content: MessageBlock[] = [];
     const calls: ToolCall[] = [];
-    for (const [index, block] of this.#blocks.entries()) {
+    for (const { block, input: json } of this.#parts.values()) {
+      if (block.type === 'text' ? !block.text : !this.ended) continue;
+      content.push(block);
       if (block.type !== 'tool_use') continue;
-      const input = parseInput(this.#inputs[index]!);
+      const input = parseInput(json);
       block.input = input ?? {};
       calls.push({ id: String(block.id), name: String(block.name), input });
     }
@@ -204,7 +222,6 @@ class ReplyReader {
       outputTokens: this.#outputTokens,
       totalTokens: this.#inputTokens + this.#outputTokens,
     };
-    const content = this.#blocks.filter((block) => block.type !== 'text' || block.text);
     return { content, calls, stopReason: this.#stopReason, usage };
   }
 }

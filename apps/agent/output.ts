@@ -49,6 +49,13 @@ export class Output implements AgentListener {
     if (Date.now() - this.#lastAt >= SIGN_OF_LIFE_MS) this.line({ type: 'status', phase: 'working' });
   }
 
+  /** An answer that stops half way would look finished to whoever reads it. */
+  fail(reason: string): void {
+    if (!this.#answer) return;
+    this.paragraph();
+    this.text(`（没有完成。${reason}）`);
+  }
+
   end(): void {
     this.line({ type: 'final', text: this.#answer });
     this.line({ type: 'status', phase: 'turn_end' });

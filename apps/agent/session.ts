@@ -52,7 +52,6 @@ export class Session {
 
   /** The user's message. When a failed turn is tried again, it stands there already. */
   ask(text: string): void {
-    for (const callId of this.#openCalls()) this.result(callId, '已中断，没有结果', true);
     const last = this.messages.at(-1);
     if (last?.role === 'user' && last.content.at(-1)?.text === text) return;
     this.record({ type: 'user/message', data: { content: [{ type: 'text', text }] } });
@@ -83,18 +82,26 @@ export class Session {
     fs.appendFileSync(this.#file, zstdCompressSync(`${JSON.stringify(line)}\n`), { mode: 0o600 });
   }
 
+  /** A stopped turn or a damaged file leaves gaps, and the model accepts only calls that have their results. */
   #recall(event: SessionEvent): void {
-    if (event.type === 'user/message' || event.type === 'context/message') this.#add('user', event.data.content);
-    if (event.type === 'assistant/message') this.#add('assistant', event.data.message.content);
     if (event.type === 'tool/result') {
       const { callId, message } = event.data;
-      this.#add('user', [
-        { type: 'tool_result', tool_use_id: callId, content: message.content, is_error: message.isError },
-      ]);
+      if (this.#openCalls().includes(callId)) this.#addResult(callId, message.content, message.isError);
+      return;
     }
+    const said = event.type === 'user/message' || event.type === 'context/message';
+    if (!said && event.type !== 'assistant/message') return;
+    for (const callId of this.#openCalls()) {
+      this.#addResult(callId, [{ type: 'text', text: '已中断，没有结果' }], true);
+    }
+    if (said) this.#add('user', event.data.content);
+    else if (this.messages.length) this.#add('assistant', event.data.message.content);
   }
 
-  /** Calls that a stopped turn left without a result. The model accepts nothing else before it has them all. */
+  #addResult(callId: string, content: MessageBlock[], isError: boolean): void {
+    this.#add('user', [{ type: 'tool_result', tool_use_id: callId, content, is_error: isError }]);
+  }
+
   #openCalls(): string[] {
     const at = this.messages.findLastIndex((message) => message.role === 'assistant');
     const answered = new Set(this.messages.slice(at + 1).flatMap(({ content }) => content.map((b) => b.tool_use_id)));

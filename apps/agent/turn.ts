@@ -1,5 +1,7 @@
 import os from 'node:os';
 import path from 'node:path';
+import { describeError } from '#common/text';
+import { classifyError } from '#runtime/turn/failures';
 import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
 import { type Endpoint, type Message, showLife } from './model.ts';
@@ -42,7 +44,12 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
     maxDepth: team?.maxDepth ?? 0,
     unheard: { paragraph() {}, text() {}, thinking() {}, call() {}, result() {}, alive: () => output.alive() },
   };
-  await work(withGoal(agentOf(turn, session, output), goalOf(profile)), options.message);
+  try {
+    await work(withGoal(agentOf(turn, session, output), goalOf(profile)), options.message);
+  } catch (error) {
+    output.fail(classifyError(describeError(error), 1).hint);
+    throw error;
+  }
   output.end();
   await toolbox.close();
 }
@@ -50,6 +57,7 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
 function endpointOf(profile: Profile): Endpoint {
   const key = process.env.DEEPSEEK_API_KEY?.trim();
   if (!key) throw new Error('MISSING_CREDENTIAL: no API key, DEEPSEEK_API_KEY is empty');
+  if (/[^\x21-\x7e]/.test(key)) throw new Error('invalid API key: it holds characters that no key has');
   const url = process.env.DEEPSEEK_BASE_URL?.trim() || 'https://api.deepseek.com/anthropic';
   const { model, maxTokens } = rowConfig(profile, 'agent-default-model', { model: 'deepseek-flash', maxTokens: 8192 })!;
   return { url: url.replace(/\/+$/, ''), key, model, maxTokens };

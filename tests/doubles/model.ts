@@ -31,6 +31,8 @@ export interface ScriptedModel {
   url: string;
   /** Every request so far, oldest first, the refused ones too. */
   requests: ModelRequest[];
+  /** The longest conversation that it takes, in characters. */
+  window: number;
 }
 
 export interface ModelRequest {
@@ -72,18 +74,19 @@ export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
 }
 
 export async function startModel(t: TestContext): Promise<ScriptedModel> {
-  const requests: ModelRequest[] = [];
+  const model: ScriptedModel = { url: '', requests: [], window: Number.POSITIVE_INFINITY };
   const asked = new Map<string, number>();
   const server = createServer((req, res) => {
-    answer(req, res, requests, asked).catch((error) => refuse(res, 500, String(error)));
+    answer(req, res, model, asked).catch((error) => refuse(res, 500, String(error)));
   });
-  return { url: await serve(t, server), requests };
+  model.url = await serve(t, server);
+  return model;
 }
 
 async function answer(
   req: IncomingMessage,
   res: ServerResponse,
-  requests: ModelRequest[],
+  { requests, window }: ScriptedModel,
   asked: Map<string, number>,
 ): Promise<void> {
   if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
@@ -94,6 +97,8 @@ async function answer(
   if (!request.key || request.key === 'bad-key') return refuse(res, 401, 'invalid x-api-key');
   const fault = req.headers['anthropic-version'] ? faultOf(request.body) : 'anthropic-version: header is required';
   if (fault) return refuse(res, 400, fault);
+  const length = JSON.stringify(request.body.messages).length;
+  if (length > window) return refuse(res, 400, `prompt is too long: ${length} > ${window}`);
 
   const steps = nextSteps(request.body.messages);
   const refusal = nextRefusal(steps, request.body, asked);

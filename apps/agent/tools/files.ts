@@ -1,9 +1,12 @@
+import { isUtf8 } from 'node:buffer';
 import fs from 'node:fs';
 import path from 'node:path';
+import { breather } from '#common/breather';
 import { cutUnits } from '#common/text';
 import { inputOf, locate, required, type Tool, type ToolInput, type Workspace } from './tool.ts';
 
 const LINES_READ = 2000;
+const CHARS_READ = 40_000;
 const MOST_HITS = 200;
 const LARGEST_SEARCHED = 2 << 20;
 /** Folders full of files that nobody looks for. */
@@ -13,12 +16,15 @@ export function fileTools(workspace: Workspace): Tool[] {
   return [
     {
       name: 'read',
-      description: `读取文本文件。一次最多 ${LINES_READ} 行，更长的文件用 offset 接着读。`,
+      description: `读取文本文件。一次最多 ${LINES_READ} 行或 ${CHARS_READ} 字，更长的文件用 offset 接着读。`,
       input_schema: inputOf({
         file_path: '文件路径，相对于工作区',
         'offset?': { type: 'integer', description: '从第几行开始，默认 1' },
       }),
-      run: (input) => readPart(readText(locate(workspace, required(input, 'file_path'))), Number(input.offset) || 1),
+      run(input) {
+        const text = textIn(fs.readFileSync(locate(workspace, required(input, 'file_path'))));
+        return readPart(text, Math.max(1, Number(input.offset) || 1));
+      },
     },
     {
       name: 'write',
@@ -42,7 +48,7 @@ export function fileTools(workspace: Workspace): Tool[] {
       }),
       run(input) {
         const file = locate(workspace, required(input, 'file_path'));
-        save(file, edited(readText(file), input));
+        save(file, edited(fs.readFileSync(file), input));
         return `已修改 ${input.file_path}`;
       },
     },
@@ -71,22 +77,31 @@ function save(file: string, text: string): void {
   fs.writeFileSync(file, text);
 }
 
-function readText(file: string): string {
-  const text = fs.readFileSync(file, 'utf8');
-  if (text.includes('\0')) throw new Error('这不是文本文件');
-  return text;
+/** Programs on a Chinese Windows write texts in an encoding of their own. */
+function textIn(bytes: Buffer): string {
+  if (bytes.includes(0)) throw new Error('这不是文本文件');
+  return isUtf8(bytes) ? bytes.toString('utf8') : new TextDecoder('gb18030').decode(bytes);
 }
 
 function readPart(text: string, from: number): string {
   const lines = text.split('\n');
-  const end = from - 1 + LINES_READ;
+  const last = Math.min(lines.length, from - 1 + LINES_READ);
+  let end = from; // one line at least, however long it is
+  for (let chars = lines[from - 1]?.length ?? 0; end < last; end++) {
+    chars += lines[end]!.length;
+    if (chars > CHARS_READ) break;
+  }
   const part = lines.slice(from - 1, end).join('\n');
   return end < lines.length ? `${part}\n…（共 ${lines.length} 行，下一段从第 ${end + 1} 行开始）` : part;
 }
 
-function edited(text: string, input: ToolInput): string {
-  const before = required(input, 'old_string');
-  const after = required(input, 'new_string');
+function edited(bytes: Buffer, input: ToolInput): string {
+  const text = textIn(bytes);
+  if (!isUtf8(bytes)) throw new Error('这个文件不是 UTF-8 编码，直接修改会弄坏它。可以用 write 另存一份，并告诉用户');
+  // the model ends lines in one way, whatever the file does
+  const withEnds = (part: string) => (text.includes('\r\n') ? part.replace(/\r?\n/g, '\r\n') : part);
+  const before = withEnds(required(input, 'old_string'));
+  const after = withEnds(required(input, 'new_string'));
   const places = before ? text.split(before) : [];
   if (places.length < 2) throw new Error('文件里没有这段原文，请先读取文件再修改');
   if (places.length > 2 && input.replace_all !== true) {
@@ -101,21 +116,30 @@ function listFolder(folder: string): string {
   return names.sort().join('\n') || '（空文件夹）';
 }
 
-function search(workspace: Workspace, input: ToolInput): string {
+async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const pattern = new RegExp(required(input, 'pattern'));
   const root = locate(workspace, String(input.path ?? '.'));
   const hits: string[] = [];
+  const breathe = breather(); // a run that shows no sign of life for long is ended
   for (const file of filesBelow(root)) {
+    await breathe();
     const name = path.relative(workspace.folder, file);
     if (input.glob && !path.matchesGlob(path.relative(root, file), String(input.glob))) continue;
-    const lines = fs.readFileSync(file, 'utf8').split('\n');
-    if (lines[0]!.includes('\0')) continue;
-    for (const [index, line] of lines.entries()) {
+    for (const [index, line] of linesOf(file).entries()) {
       if (pattern.test(line)) hits.push(`${name}:${index + 1}:${cutUnits(line.trim(), 300, '…')}`);
       if (hits.length === MOST_HITS) return `${hits.join('\n')}\n…（只列出前 ${MOST_HITS} 条）`;
     }
   }
   return hits.join('\n') || '没有找到';
+}
+
+/** None of a file that holds no text, or can't be read because another program has it open. */
+function linesOf(file: string): string[] {
+  try {
+    return textIn(fs.readFileSync(file)).split('\n');
+  } catch {
+    return [];
+  }
 }
 
 /** Links are not followed: they could lead out of the workspace. */
@@ -126,6 +150,6 @@ function* filesBelow(place: string): Generator<string> {
   for (const entry of fs.readdirSync(place, { withFileTypes: true })) {
     const inner = path.join(place, entry.name);
     if (entry.isDirectory() && !PASSED_OVER.has(entry.name)) yield* filesBelow(inner);
-    if (entry.isFile() && fs.statSync(inner).size <= LARGEST_SEARCHED) yield inner;
+    if (entry.isFile() && (fs.statSync(inner, { throwIfNoEntry: false })?.size ?? 0) <= LARGEST_SEARCHED) yield inner;
   }
 }

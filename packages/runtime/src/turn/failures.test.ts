@@ -8,6 +8,7 @@ test('a failure is known by what the agent runtime wrote last', () => {
     ['quota exceeded (429)', 1, 'quota_exceeded'],
     ['Too Many Requests', 1, 'rate_limited'],
     ['prompt is too long', 1, 'context_overflow'],
+    ['maximum context length is 131072 tokens, you requested 140125', 1, 'context_overflow'],
     ['EACCES /tmp/dsh-acl-locks/1', 1, 'sandbox_lock'],
     ['session 7f401c22 does not exist', 1, 'session_missing'],
     ['Error: session "context-402" not found', 1, 'session_missing'],
@@ -26,6 +27,7 @@ test('only what may pass is tried again', () => {
     ['stalled: 连续 120 秒无输出', '', true],
     ['exit_1', 'upstream answered 503', true],
     ['spawn_error: network', '', false],
+    ['context_overflow', 'you requested 142900 tokens', false],
     ['session_missing', 'session 5029 not found', false],
   ];
   for (const [error, text, transient] of cases) assert.equal(isTransient(error, text), transient, error);

@@ -7,16 +7,16 @@ export interface Failure {
 const SESSION_MISSING =
   /\bsession\s+("[^\s"]*"|\S+)\s+(does not exist|not found)|(unknown|no such) session\b[\s:]*("[^\s"]*"|\S*)/i;
 
-/** The first one that the error text matches decides. */
+/** The first one that the error text matches decides. A status stands alone: it may also occur amid a longer number. */
 const KINDS: [RegExp, string, string][] = [
   [
     /MISSING_CREDENTIAL|no API key|API key for provider/i,
     'no_api_key',
     '没有可用的模型密钥：到「设置 → 模型与密钥」填 API Key',
   ],
-  [/401|Unauthorized|invalid api.?key/i, 'invalid_api_key', '模型密钥无效或已过期：到设置里换一个 Key'],
-  [/402|insufficient|quota|balance/i, 'quota_exceeded', '账户余额/配额不足：充值或换用其他 Key/模型'],
-  [/429|rate.?limit|too many requests/i, 'rate_limited', '请求过于频繁被限流：稍等片刻重试'],
+  [/(?<!\d)401(?!\d)|Unauthorized|invalid api.?key/i, 'invalid_api_key', '模型密钥无效或已过期：到设置里换一个 Key'],
+  [/(?<!\d)402(?!\d)|insufficient|quota|balance/i, 'quota_exceeded', '账户余额/配额不足：充值或换用其他 Key/模型'],
+  [/(?<!\d)429(?!\d)|rate.?limit|too many requests/i, 'rate_limited', '请求过于频繁被限流：稍等片刻重试'],
   [
     /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed/i,
     'network',
@@ -46,6 +46,8 @@ export function isTransient(error: string, errorText = ''): boolean {
   const [code] = error.split(':');
   return (
     ['network', 'rate_limited', 'stalled'].includes(code!) ||
-    /ECONNRESET|ETIMEDOUT|EAI_AGAIN|socket hang up|429|502|503|504/i.test(errorText.replace(SESSION_MISSING, ''))
+    /ECONNRESET|ETIMEDOUT|EAI_AGAIN|socket hang up|(?<!\d)(429|502|503|504)(?!\d)/i.test(
+      errorText.replace(SESSION_MISSING, ''),
+    )
   );
 }
