@@ -1,7 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { setImmediate as breathe } from 'node:timers/promises';
-import { eachLine, isRecord, readJson, readLines, textOf } from '#common';
+import { breather, eachLine, isRecord, readJson, readLines, textOf } from '#common';
 import type { AuditEntry } from '#contracts/audit';
 import type { AcceptanceApp, AcceptanceReport, UsageRecord } from '#contracts/diagnostics';
 import { readWorkspaceDir } from '#runtime';
@@ -33,9 +32,9 @@ async function countCalls(since: number): Promise<AcceptanceReport['capability']
   const outcomes = new Map<string, number>();
   const capabilities = new Map<string, number>();
   const actors = new Map<string, number>();
-  let read = 0;
+  const pause = breather();
   for (const entry of eachLine<AuditEntry>(getAuditLog().file)) {
-    if (++read % 2000 === 0) await breathe(); // a long log must not keep the gateway from answering
+    await pause();
     if (timeOf(entry) < since) continue;
     count(outcomes, textOf(entry.outcome));
     count(capabilities, textOf(entry.capabilityId));
