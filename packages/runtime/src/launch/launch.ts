@@ -37,13 +37,14 @@ export function buildLaunch(turn: TurnOptions): Launch {
   ensureFolder(dshHome);
   const patches = patchFiles();
   const { files, toolLimits } = writePatches({ ...turn, mode: resolveMode(turn.mode) ?? DEFAULT_MODE }, patches);
+  const message = turn.message.replaceAll('\0', ''); // an argument ends at one
   const args = [
     dsh.bin,
     ...['--profile', 'headless', ...files.flatMap((file) => ['--patch', file])],
     ...(turn.sessionId ? ['--session-id', turn.sessionId] : []),
     '--json',
     // a message that begins with a dash would be read as an option
-    turn.message.startsWith('-') ? ` ${turn.message}` : turn.message,
+    message.startsWith('-') ? ` ${message}` : message,
   ];
   const env = environmentOf(turn, apiKey, dshHome);
   return { nodeBin: resolveNode(), args, dsh, dshHome, env, apiKey, toolLimits, discard: patches.discard };

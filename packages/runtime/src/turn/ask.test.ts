@@ -61,7 +61,7 @@ test('a run becomes events and an answer, whatever its exit code and its other l
 });
 
 test('a turn that cannot start says why', async (t) => {
-  const { root, engine } = runtimeBench(t, { DEEPSEEK_API_KEY: ' ' });
+  const { root, engine } = runtimeBench(t, { DEEPSEEK_API_KEY: ' ', DAVUDOV_NODE: undefined });
   const error = async (message = 'x') => {
     const result = await askStream({ message });
     return result.ok ? '' : result.error;
@@ -71,7 +71,9 @@ test('a turn that cannot start says why', async (t) => {
   process.env.DAVUDOV_DSH_BIN = path.join(root, 'none.js');
   assert.equal(await error(), `dsh_not_found: ${path.join(root, 'none.js')}`);
   engine('');
-  assert.match(await error('a\0b'), /^spawn_error: /);
+  assert.equal(await error('长'.repeat(100_000)), 'context_overflow');
+  process.env.DAVUDOV_NODE = path.join(root, 'none');
+  assert.match(await error(), /^spawn_error: .*ENOENT/);
 });
 
 test('a run has ended with its own process, whatever it left running', async (t) => {

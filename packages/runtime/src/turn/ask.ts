@@ -42,7 +42,8 @@ async function answer(turn: RunningTurn, options: TurnOptions): Promise<TurnResu
     }
   };
   const result = await runAttempts(turn, options, emit);
-  if (!result.ok || options.plan || turn.stop.signal.aborted) return result;
+  // what a failed run has left would look whole once it is shortened
+  if (!result.ok || result.code !== 0 || options.plan || turn.stop.signal.aborted) return result;
   const mode = resolveMode(options.mode) ?? DEFAULT_MODE;
   const shorten = async () => {
     const { appId, permission, dataKey, fileAccess, jobId } = options;

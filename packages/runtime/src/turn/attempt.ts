@@ -76,6 +76,12 @@ type Ending =
 function resultOf(ending: Ending, answer: string, stallSeconds: number): AttemptResult {
   if (ending.kind === 'not_started') {
     const { message } = ending;
+    if (/E2BIG|ENAMETOOLONG/.test(message)) {
+      // the message travels on the command line, whose length the system limits
+      const detail = '这条消息太长：把长内容存成文件作为附件发送，或拆成几次问';
+      const error = 'context_overflow';
+      return { ok: false, error, detail, answer, report: { message: error, detail } };
+    }
     return { ok: false, error: `spawn_error: ${message}`, answer, report: { message } };
   }
   if (ending.kind === 'stalled') {
