@@ -40,7 +40,7 @@ function loadPlugin(id: string, dir: string): PluginRecord | string {
   if (missing.length) return `manifest_missing:${missing.join(',')}`;
   if (manifest.id !== id) return `manifest_id_mismatch:${manifest.id}`;
   const entry = manifest.runtime?.mcp;
-  if (entry && !fs.existsSync(resolveInside(dir, entry) ?? '')) return `mcp_entry_missing:${entry}`;
+  if (entry && !fs.existsSync(resolveInside(dir, String(entry)) ?? '')) return `mcp_entry_missing:${entry}`;
   return {
     ...manifest,
     dir,

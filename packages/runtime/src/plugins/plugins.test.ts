@@ -30,6 +30,7 @@ test('a plugin with a faulty manifest is reported, and the others load', (t) => 
   addPlugin('good');
   addPlugin('other-id', { id: 'good' });
   addPlugin('no-entry', { runtime: { mcp: 'mcp/none' } });
+  addPlugin('odd-entry', { runtime: { mcp: 5 } });
   addPlugin('outside', { runtime: { mcp: '../good/mcp/server' } });
   write('plugins/damaged/manifest.json', '{');
   write('plugins/empty/manifest.json', { id: 'empty', version: '' });
@@ -43,6 +44,7 @@ test('a plugin with a faulty manifest is reported, and the others load', (t) => 
     damaged: 'manifest_not_json',
     empty: 'manifest_missing:version,kind,title',
     'no-entry': 'mcp_entry_missing:mcp/none',
+    'odd-entry': 'mcp_entry_missing:5',
     'other-id': 'manifest_id_mismatch:good',
     outside: 'mcp_entry_missing:../good/mcp/server',
   });
