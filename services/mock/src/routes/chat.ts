@@ -8,10 +8,10 @@ import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';
 import { pipeJobEvents } from '../chat/jobs/stream.ts';
 import { isRefusal } from '../chat/texts/refusal.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
-import { knownSkills } from '../chat/turn/neighbours.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
 import { ACAO, sseHeaders } from '../http.ts';
+import { listSkills } from '../settings/skills.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
 
@@ -22,7 +22,8 @@ export const routes: RouteSpec[] = [
 ];
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
-  const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills: knownSkills() };
+  const knownSkills = listSkills().map(({ id }) => id);
+  const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills };
   const turn = readTurn(isRecord(body) ? body : {}, requester);
   if (isRefusal(turn)) {
     return reply(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });

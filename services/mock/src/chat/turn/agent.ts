@@ -1,10 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ChatEvent } from '#contracts/chat';
-import type { TurnEvent, TurnResult } from '#contracts/turns';
+import type { TurnResult } from '#contracts/turns';
 import { devKeyFor } from '#dataauth';
 import { askStream, type TurnOptions } from '#runtime';
 import type { ChatJob } from '../jobs/job.ts';
-import { noteSession } from './neighbours.ts';
 import type { TurnOutcomes } from './outcomes.ts';
 import { buildPrompt } from './prompt.ts';
 import type { Turn } from './request.ts';
@@ -31,7 +30,10 @@ export async function askAgent(
     skills,
     plugins,
     jobId: job.id,
-    onEvent: (event) => relay(turn, event, outcomes, send),
+    onEvent: (event) => {
+      send(event);
+      outcomes.observe(event);
+    },
     isWaiting: () => job.pending !== null,
   };
   await outcomes.begin();
@@ -40,12 +42,6 @@ export async function askAgent(
   send({ kind: 'thinking', text: '沙箱锁冲突，正在重试…' });
   await wait(LOCK_WAIT_MS);
   return askUnlessCancelled(job, options);
-}
-
-function relay(turn: Turn, event: TurnEvent, outcomes: TurnOutcomes, send: (event: ChatEvent) => void): void {
-  if (event.kind === 'session') noteSession(turn, event.sessionId, 0);
-  send(event);
-  outcomes.observe(event);
 }
 
 /** With this key the turn's tools reach the data of its app. */

@@ -1,8 +1,10 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#runtime';
-import { PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
+import { recordSession } from '../../sessions/title-index.ts';
+import { type ChatStore, PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
 import { markPlan } from '../texts/plan.ts';
 import type { Turn } from './request.ts';
 
@@ -10,10 +12,12 @@ import type { Turn } from './request.ts';
 export interface TurnRecord {
   /** The session that holds them: for a new one a stand-in, until the agent runtime names it. */
   sessionId: string;
+  /** Whether that session is in the list by now. */
+  listed: boolean;
   startedAt: number;
-  /** 0 when it could not be stored. */
+  /** 0 until it could be stored. */
   questionId: number;
-  /** Names the turn; 0 when it could not be stored. */
+  /** Names the turn; 0 until it could be stored. */
   answerId: number;
 }
 
@@ -32,46 +36,106 @@ export interface TurnEnd {
 /** Stores the question, and an answer that still runs: if the gateway dies, the next start finds both. */
 export async function storeStart(turn: Turn, jobId: string, startedAt: number): Promise<TurnRecord> {
   const sessionId = turn.sessionId || PENDING_PREFIX + jobId;
-  const record: TurnRecord = { sessionId, startedAt, questionId: 0, answerId: 0 };
-  const store = await tryChatStore('/chat/stream 开始');
-  if (!store) return record;
-  const attachments = turn.attachments.length ? turn.attachments : null;
-  try {
-    const question = { sessionId, role: 'user', text: turn.userText, attachments, at: startedAt } as const;
-    record.questionId = (await store.appendMessage(question)).id;
-    const answer = { sessionId, role: 'assistant', status: 'running', at: startedAt } as const;
-    record.answerId = (await store.appendMessage(answer)).id;
-  } catch (error) {
-    console.warn(`[davudov] 会话落库(开始)失败：${describeError(error)}`);
-  }
+  const record: TurnRecord = { sessionId, listed: false, startedAt, questionId: 0, answerId: 0 };
+  await inStore('开始', (store) => addMessages(store, turn, record));
   return record;
 }
 
-/** Brings the turn's messages to their session, and stores how the turn ended. */
+/** The agent runtime has named the session that it works in: the turn belongs there from now on. */
+export async function nameSession(turn: Turn, record: TurnRecord, sessionId: string): Promise<void> {
+  noteSession(turn, sessionId, 0);
+  await inStore('命名', (store) => enterSession(store, turn, record, sessionId));
+}
+
+const SAVE_EVERY_MS = 3000;
+
+/** Stores the answer while it grows: a gateway that dies takes no more than the last seconds with it. */
+export function saveAsItGrows(turn: Turn, record: TurnRecord, answer: () => string): () => void {
+  let saved = '';
+  const timer = setInterval(async () => {
+    const text = answer();
+    if (text === saved) return;
+    saved = text;
+    const patch = { text: storedAnswer(turn, text) };
+    const written = await inStore('进行中', (store) => store.finalizeMessage(record.answerId, patch));
+    // Each further try would hold the whole gateway up for as long as it waits for a locked database.
+    if (!written) clearInterval(timer);
+  }, SAVE_EVERY_MS);
+  return () => clearInterval(timer);
+}
+
+/** Stores how the turn ended. What a locked database or a full disk refuses now is written later. */
 export async function storeEnd(turn: Turn, record: TurnRecord, end: TurnEnd): Promise<void> {
-  const store = await tryChatStore('/chat/stream 收尾');
-  if (!store) return;
-  const { startedAt: at, questionId, answerId } = record;
-  const { answer, status, error } = end;
-  const cwd = readWorkspaceDir();
-  try {
-    const target = end.sessionId || turn.sessionId;
-    if (target && target !== record.sessionId) {
-      // A new session has its id now, or the agent runtime had lost the session and went on in a new one.
-      if (turn.sessionId) await store.moveMessages([questionId, answerId], target);
-      else await store.moveSession(record.sessionId, target);
-    }
-    if (target)
-      await store.upsertSession({ id: target, title: turn.title, appId: turn.appId, mode: turn.mode, cwd, at });
-    if (!answerId) return;
-    await store.finalizeMessage(answerId, {
-      text: turn.plan ? markPlan(answer) : answer,
-      status,
-      error,
-      artifacts: end.artifacts.length ? end.artifacts : null,
-      trace: end.trace.length ? end.trace : null,
+  const write = () =>
+    inStore('收尾', async (store) => {
+      await addMessages(store, turn, record);
+      await enterSession(store, turn, record, end.sessionId || turn.sessionId);
+      // Files are named by their answer, which may have got its own id only now.
+      const artifacts = end.artifacts.map((file, i) => ({ ...file, id: `a_${record.answerId}_${i + 1}` }));
+      await store.finalizeMessage(record.answerId, {
+        text: storedAnswer(turn, end.answer),
+        status: end.status,
+        error: end.error,
+        artifacts: artifacts.length ? artifacts : null,
+        trace: end.trace.length ? end.trace : null,
+      });
     });
-  } catch (fault) {
-    console.warn(`[davudov] 会话落库(收尾)失败：${describeError(fault)}`);
+  if (!(await write())) void writeLater(write);
+}
+
+async function writeLater(write: () => Promise<boolean>): Promise<void> {
+  for (const seconds of [1, 10, 60, 600, 3600]) {
+    await wait(seconds * 1000, undefined, { ref: false });
+    if (await write()) return;
+  }
+}
+
+/** False after a warning: the turn itself goes on whatever the database does. */
+async function inStore(step: string, write: (store: ChatStore) => Promise<unknown>): Promise<boolean> {
+  const store = await tryChatStore(`/chat/stream ${step}`);
+  if (!store) return false;
+  try {
+    await write(store);
+    return true;
+  } catch (error) {
+    console.warn(`[davudov] 会话落库(${step})失败：${describeError(error)}`);
+    return false;
+  }
+}
+
+async function addMessages(store: ChatStore, turn: Turn, record: TurnRecord): Promise<void> {
+  const { sessionId, startedAt: at } = record;
+  const attachments = turn.attachments.length ? turn.attachments : null;
+  const question = { sessionId, role: 'user', text: turn.userText, attachments, at } as const;
+  const answer = { sessionId, role: 'assistant', status: 'running', at } as const;
+  record.questionId ||= (await store.appendMessage(question)).id;
+  record.answerId ||= (await store.appendMessage(answer)).id;
+}
+
+async function enterSession(store: ChatStore, turn: Turn, record: TurnRecord, id: string): Promise<void> {
+  if (!id || id.startsWith(PENDING_PREFIX)) return;
+  if (id !== record.sessionId) {
+    // The agent runtime may have lost the session that was asked for: what was said there earlier stays there.
+    if (record.sessionId === turn.sessionId) await store.moveMessages([record.questionId, record.answerId], id);
+    else await store.moveSession(record.sessionId, id);
+    Object.assign(record, { sessionId: id, listed: false });
+  }
+  if (record.listed) return;
+  const { title, appId, mode } = turn;
+  await store.upsertSession({ id, title, appId, mode, cwd: readWorkspaceDir(), at: record.startedAt });
+  record.listed = true;
+}
+
+function storedAnswer(turn: Turn, answer: string): string {
+  return turn.plan ? markPlan(answer) : answer;
+}
+
+/** Puts the session into the title index, by which it is listed also where there is no database. */
+export function noteSession(turn: Turn, sessionId: string, turns: 0 | 1): void {
+  const { title, appId, mode, sessionPlugins: plugins } = turn;
+  try {
+    recordSession({ sessionId, title, appId, turns, mode, plugins });
+  } catch {
+    // without its line the session is listed a little later
   }
 }

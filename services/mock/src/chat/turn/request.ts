@@ -135,7 +135,7 @@ function readQuote(value: unknown): { text: string } | Refusal {
 function chooseSkills(value: unknown, known: string[]): { chosen: string[] | undefined } | Refusal {
   if (value === undefined) return { chosen: undefined };
   if (!Array.isArray(value)) return { error: 'bad_skills', message: 'skills 必须是技能 id 字符串数组' };
-  const ids = value.map(textOf);
+  const ids = value.map((id) => textOf(id || ''));
   const unknown = ids.find((id) => !known.includes(id));
   if (unknown !== undefined) return { error: 'bad_skills', message: `未知技能：${unknown || '（空）'}` };
   return { chosen: [...new Set(ids)].slice(0, SKILLS_MAX) };

@@ -7,10 +7,10 @@ import { type ChatJob, emit } from '../jobs/job.ts';
 import { jobAgents, traceForStore } from '../jobs/summary.ts';
 import { teamControl } from '../team.ts';
 import { askAgent } from './agent.ts';
-import { auditSource, noteSession } from './neighbours.ts';
 import { type TurnOutcomes, watchOutcomes } from './outcomes.ts';
-import { storeEnd, storeStart, type TurnEnd } from './record.ts';
+import { nameSession, noteSession, saveAsItGrows, storeEnd, storeStart, type TurnEnd } from './record.ts';
 import type { Turn } from './request.ts';
+import { auditSource } from './source-audit.ts';
 
 /**
  * Runs one turn, from its first event to its stored answer. Every event goes into the job and to `show`, the
@@ -27,13 +27,19 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
     send({ kind: 'artifact', artifact }),
   );
 
-  const result = await askAgent(turn, job, outcomes, send).catch((error) => brokenOff(job, error));
+  const relay = (event: ChatEvent) => {
+    if (event.kind === 'session') nameSession(turn, record, event.sessionId);
+    send(event);
+  };
+  const stopSaving = saveAsItGrows(turn, record, () => job.text);
+  const result = await askAgent(turn, job, outcomes, relay).catch((error) => brokenOff(job, error));
 
   await outcomes.sweep();
   const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
   // `done` comes first, so that the answer never waits for the database.
   send(doneEvent(turn, job, end, result, record.answerId));
+  stopSaving();
   await storeEnd(turn, record, end);
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { readLines } from '#common';
 import { modelScript } from '#doubles/model';
@@ -46,33 +47,47 @@ test('a reader that drops out takes the turn up again without losing or repeatin
   assert.ok(JSON.stringify(model.requests.at(-1)!.body.messages).includes('一二三'), 'the agent remembers the session');
 });
 
-test('a gateway that is killed in the middle of a turn keeps the history', async (t) => {
+test("a gateway killed in a session's first turn loses neither the question nor the half answer", async (t) => {
   const { gateway } = await startChat(t);
-  const first = read(gateway, '/chat/stream', { message: `一 ${modelScript('一答')}`, userText: '一' });
-  const { sessionId } = await first.see('done');
-  await first.ended;
-  const second = read(gateway, '/chat/stream', {
-    message: modelScript(['二', { hang: true }]),
-    userText: '二',
-    sessionId,
-  });
-  second.ended.catch(() => {});
-  await second.see('text');
+  const question = { message: `全文 ${modelScript(['一半', { hang: true }])}`, userText: '水泵怎么样' };
+  const turn = read(gateway, '/chat/stream', question);
+  turn.ended.catch(() => {});
+  const { sessionId } = await turn.see('session');
+  await until('the half answer in the database', async () => (await storedMessages(gateway, sessionId))[1]?.text);
   await gateway.kill();
 
   const restarted = await gateway.restart();
-  const messages = await storedMessages(gateway, sessionId);
+  const [row] = (await restarted.get('/sessions')).body.data.sessions;
+  assert.deepEqual([row.id, row.title, row.running], [sessionId, '水泵怎么样', null]);
+  const { source, messages } = (await restarted.get(`/sessions/${sessionId}`)).body.data;
+  const texts = messages.map((message: { text: string }) => message.text);
+  assert.deepEqual([source, texts], ['db', ['水泵怎么样', '一半']]);
+  const next = read(restarted, '/chat/stream', { message: modelScript('接着说'), sessionId });
+  const { answer, sessionId: same } = await next.see('done');
+  assert.deepEqual([answer, same], ['接着说', sessionId]);
+});
+
+test('what the database refuses during a turn is written once it can be', async (t) => {
+  const { gateway } = await startChat(t);
+  const db = new DatabaseSync(path.join(gateway.userData, 'chat/davudov-chat.db'), { timeout: 5000 });
+  t.after(() => db.close());
+  db.exec("CREATE TRIGGER full BEFORE INSERT ON messages BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  const turn = read(gateway, '/chat/stream', { message: modelScript('好'), userText: '问' });
+  const { ok, sessionId, turnId } = await turn.see('done');
+  assert.deepEqual([ok, turnId], [true, '']);
+  await until('the refusal', () => gateway.output.some((line) => line.includes('会话落库(收尾)失败：disk full')));
+  db.exec('DROP TRIGGER full');
+  const stored = await until('the stored turn', async () => {
+    const messages = await storedMessages(gateway, sessionId);
+    return messages[1]?.status === 'ok' ? messages : null;
+  });
   assert.deepEqual(
-    messages.map(({ text, status }) => [text, status]),
+    stored.map(({ role, text }) => [role, text]),
     [
-      ['一', 'ok'],
-      ['一答', 'ok'],
-      ['二', 'ok'],
-      ['', 'running'],
+      ['user', '问'],
+      ['assistant', '好'],
     ],
   );
-  const third = read(restarted, '/chat/stream', { message: modelScript('三答'), sessionId });
-  assert.equal((await third.see('done')).answer, '三答');
 });
 
 test('a turn whose session the agent lost moves to the new one with its messages', async (t) => {

@@ -1,12 +1,6 @@
 import { describeError } from '#common';
 import { getAuditLog } from '../../plane/audit-log.ts';
-import { recordSession } from '../../sessions/title-index.ts';
-import { listSkills } from '../../settings/skills.ts';
 import type { Turn } from './request.ts';
-
-export function knownSkills(): string[] {
-  return listSkills().map(({ id }) => id);
-}
 
 /** Records a turn that no user typed: a goal's round or a scheduled task. */
 export function auditSource({ marks: { goal, schedule }, appId, sessionId }: Turn, startedAt: number): void {
@@ -30,15 +24,5 @@ export function auditSource({ marks: { goal, schedule }, appId, sessionId }: Tur
     });
   } catch (error) {
     console.warn(`[davudov] 调度/目标审计写入失败（不影响对话）：${describeError(error)}`);
-  }
-}
-
-/** Lists the session by its title from the moment it has an id, long before the turn is stored. */
-export function noteSession(turn: Turn, sessionId: string, turns: 0 | 1): void {
-  const { title, appId, mode, sessionPlugins: plugins } = turn;
-  try {
-    recordSession({ sessionId, title, appId, turns, mode, plugins });
-  } catch {
-    // without its line the session is listed a little later
   }
 }
