@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { codeRoot } from '#common';
 import { startEngine } from '#doubles/engine';
 import { modelScript, startModel } from '#doubles/model';
-import { read } from '../../../../services/mock/src/chat/testing.ts';
+import { read } from '../../../../tests/chat.ts';
 import { startGateway } from '../../../../tests/gateway.ts';
 import { freePort } from '../../../../tests/support.ts';
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { ArtifactRecord, ChatStreamEvent } from '#contracts/chat';
 import { modelScript } from '#doubles/model';
-import { read, startChat } from '../chat/testing.ts';
+import { read, startChat } from '../../../../tests/chat.ts';
 
 const named = (artifacts: ArtifactRecord[]) =>
   artifacts.map(({ id, relPath, source, description }) => [id.replace(/^a_\d+_/, ''), relPath, source, description]);

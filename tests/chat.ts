@@ -5,9 +5,9 @@ import { codeRoot } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import type { MessageRow } from '#contracts/sessions';
 import { type ScriptedModel, startModel } from '#doubles/model';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
-import { until } from '../../../../tests/support.ts';
-import { openChatStore } from '../store/index.ts';
+import { openChatStore } from '../services/mock/src/store/index.ts';
+import { startGateway, type TestGateway } from './gateway.ts';
+import { until } from './support.ts';
 
 /** A gateway whose agent asks a scripted model. */
 export async function startChat(t: TestContext): Promise<{ gateway: TestGateway; model: ScriptedModel }> {
