@@ -359,6 +359,9 @@ test('a conversation that outgrew the model goes on with the beginnings of its l
     [0, 0, 0, 0],
   );
   assert.match(JSON.stringify(model.requests.at(-1)!.body.messages[0]), /更早的对话太长，已省略/);
+  const asked = model.requests.length;
+  await run('四', { session: first.sessionId });
+  assert.equal(model.requests.length, asked + 1, 'the shortened conversation was kept');
   const tooLong = await run('字'.repeat(30_000), { session: first.sessionId });
   assert.match(tooLong.stderr, /too long/);
 });

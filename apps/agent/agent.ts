@@ -1,7 +1,6 @@
 import { cutPoints, describeError } from '#common/text';
 import { classifyError } from '#runtime/turn/failures';
 import { askModel, type Endpoint, type Reply, type ReplyListener, showLife, type ToolCall } from './model.ts';
-import { makeRoom } from './room.ts';
 import type { Session } from './session.ts';
 import type { Tool } from './tools/tool.ts';
 
@@ -82,7 +81,7 @@ async function think({ session, endpoint, system, tools, listener }: Agent): Pro
       return reply;
     } catch (error) {
       const tooLong = classifyError(describeError(error), 1).code === 'context_overflow';
-      if (!tooLong || !makeRoom(session.messages)) throw error;
+      if (!tooLong || !session.makeRoom()) throw error;
     }
   }
 }

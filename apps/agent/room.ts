@@ -8,7 +8,7 @@ const MARK = '\n…（太长，后面的已省略；需要时重新获取）';
 /**
  * Makes a conversation that outgrew the model about half as long: of what tools gave and the model wrote, long texts
  * keep their beginning alone, the oldest first. Where that is not enough, the older half of the conversation goes.
- * False when nothing can be left out. The session's file keeps everything.
+ * False when nothing can be left out. The same conversation always becomes the same shorter one.
  */
 export function makeRoom(messages: Message[]): boolean {
   const sizes = messages.map(sizeOf);

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { zstdCompressSync } from 'node:zlib';
 import { type MessageBlock, type SessionEvent, type SessionHeader, sessionDirName } from '#contracts/agent-runtime';
 import type { Message, Reply } from './model.ts';
+import { makeRoom } from './room.ts';
 
 const FILE_NAME = 'session.v1.jsonl.zstd';
 
@@ -71,6 +72,13 @@ export class Session {
     this.record({ type: 'tool/result', data: { callId, message: { isError, content: [{ type: 'text', text }] } } });
   }
 
+  /** Leaves out of the conversation what the model has no room for, now and in later turns. False when nothing can go. */
+  makeRoom(): boolean {
+    if (!makeRoom(this.messages)) return false;
+    this.#append({ type: 'context/shortened', time: Date.now(), data: {} });
+    return true;
+  }
+
   record(event: EventBody): void {
     const stored = { time: Date.now(), ...event } as SessionEvent;
     this.#append(stored);
@@ -89,6 +97,7 @@ export class Session {
       if (this.#openCalls().includes(callId)) this.#addResult(callId, message.content, message.isError);
       return;
     }
+    if (event.type === 'context/shortened') makeRoom(this.messages);
     const said = event.type === 'user/message' || event.type === 'context/message';
     if (!said && event.type !== 'assistant/message') return;
     for (const callId of this.#openCalls()) {

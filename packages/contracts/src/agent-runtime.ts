@@ -35,6 +35,8 @@ export type SessionEvent = { time: number } & (
   | { type: 'user/message'; data: { content: MessageBlock[] } }
   /** Told to the model by the runtime itself; no person wrote or reads it. */
   | { type: 'context/message'; data: { content: MessageBlock[] } }
+  /** From here on the model is told a shortened form of what was said before. */
+  | { type: 'context/shortened'; data: object }
   | { type: 'assistant/message'; data: { message: AssistantMessage; usage: MessageUsage } }
   | { type: 'tool/call'; data: { callId: string; name: string; arguments: Record<string, unknown> } }
   | { type: 'tool/result'; data: { callId: string; message: { isError: boolean; content: MessageBlock[] } } }

@@ -118,7 +118,7 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attem
     const quietSince = Math.max(heard.at, output.busyUntil(launch.toolLimits));
     if (Date.now() - quietSince < attempt.stallSeconds * 1000) return;
     end({ kind: 'stalled' });
-    killTree(child);
+    stopRun(child);
   }, WATCHDOG_MS);
   const stop = () => stopRun(child);
   attempt.stopped.addEventListener('abort', stop);
