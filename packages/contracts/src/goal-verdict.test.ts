@@ -16,6 +16,7 @@ test('a verdict is found in the forms that models write, and never guessed', () 
     ['目标状态：已完成', none],
     ['目标状态：{"done":true', none],
     ['<!--davudov-goal: {"done":true} -->', { done: true, reason: '', source: 'mark' }],
+    ['<!--davudov-goal:\u3000{"done":true}\u3000-->', { done: true, reason: '', source: 'mark' }],
     ['<!--davudov-goal: {"done":true}', none],
     [
       '```json\n{"done":true}\n```\n<!--davudov-goal:{"done":false}-->\n目标状态：差一点',

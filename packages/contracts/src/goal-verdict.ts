@@ -59,7 +59,7 @@ function verdictOf(value: unknown): Verdict | null {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(text.trim()); // JSON itself knows no full-width blanks
   } catch {
     return null;
   }
