@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { describeError } from '#common';
 import type { ChatEvent, ChatStreamEvent, DoneEvent } from '#contracts/chat';
 import type { TurnResult } from '#contracts/turns';
@@ -37,9 +38,9 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
   await outcomes.sweep();
   const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
-  // `done` comes first, so that the answer never waits for the database.
   send(doneEvent(turn, job, end, result, record.answerId));
   stopSaving();
+  await nextTurn(); // only now does it leave, and the answer never waits for the database
   await storeEnd(turn, record, end);
 }
 

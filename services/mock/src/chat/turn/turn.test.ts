@@ -88,6 +88,14 @@ test('what the database refuses during a turn is written once it can be', async 
       ['assistant', '好'],
     ],
   );
+
+  const next = read(gateway, '/chat/stream', { message: modelScript('又好'), sessionId });
+  await next.see('text');
+  db.exec('BEGIN IMMEDIATE');
+  await next.see('done');
+  db.exec('COMMIT');
+  await next.ended;
+  assert.equal((await storedMessages(gateway, sessionId))[3]!.text, '又好', 'an answer never waits for the database');
 });
 
 test('a turn whose session the agent lost moves to the new one with its messages', async (t) => {
