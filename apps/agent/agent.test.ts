@@ -8,7 +8,7 @@ import { runChild } from '#common';
 import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
 import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#doubles/model';
 import { readSessionBuffer } from '#runtime';
-import { tempDir, until } from '../../tests/support.ts';
+import { serve, tempDir, until } from '../../tests/support.ts';
 
 const ENTRY = path.join(import.meta.dirname, 'main.mjs');
 
@@ -324,6 +324,26 @@ test('rate limits and lost connections are waited out', async (t) => {
   const done = await run([{ error: 429, times: 2 }, ['well', ' then'], [{ break: true }]]);
   assert.equal(done.answer, 'well then');
   assert.equal(model.requests.length, 3);
+});
+
+test('an endpoint may be slow, send comments and keep the connection open', async (t) => {
+  const { run } = await bench(t);
+  const url = await serve(t, (req, res) => {
+    req.resume();
+    const events = [
+      { type: 'message_start', message: {} },
+      { type: 'content_block_start', index: 1, content_block: { type: 'text', text: '' } },
+      { type: 'content_block_delta', index: 1, delta: { type: 'text_delta', text: '水泵' } },
+      { type: 'message_delta', delta: { stop_reason: 'end_turn' } },
+      { type: 'message_stop' },
+    ];
+    const lines = events.map((event) => `data:${JSON.stringify(event)}\r\n\r\n`);
+    const bytes = Buffer.from([': keep-alive\r\n\r\n', ...lines, 'data: [DONE]\n\n'].join(''));
+    res.write(bytes.subarray(0, bytes.indexOf('泵') + 1));
+    setTimeout(() => res.write(bytes.subarray(bytes.indexOf('泵') + 1)), 20);
+  });
+  const done = await run('x', { env: { DEEPSEEK_BASE_URL: url } });
+  assert.deepEqual([done.code, done.answer], [0, '水泵'], done.stderr);
 });
 
 test('an answer cut off by its length or a fault goes on where it stopped', async (t) => {

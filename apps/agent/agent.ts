@@ -22,8 +22,8 @@ export interface AgentListener extends ReplyListener {
   result(call: ToolCall, text: string, failed: boolean): void;
 }
 
-/** So often an answer that broke off is taken up again. */
-const MOST_FAULTS = 5;
+/** So often in a row an unfinished answer is taken up again. Some models never find an end. */
+const MOST_BREAKS = 5;
 /** A result longer than this would crowd out the conversation. */
 const RESULT_CHARS = 50_000;
 
@@ -44,16 +44,19 @@ export async function work(agent: Agent, message: string): Promise<string> {
 
 async function converse(agent: Agent): Promise<string> {
   let answer = '';
-  let faults = 0;
+  let breaks = 0;
   for (;;) {
     const reply = await think(agent);
     answer += textOf(reply);
-    if (reply.fault && ++faults > MOST_FAULTS) throw reply.fault;
     for (const call of reply.calls) await act(agent, call);
-    if (isUnfinished(reply)) {
+    if (reply.fault || (reply.stopReason === 'max_tokens' && reply.calls.length === 0)) {
+      // without any text it would be cut off at the same place again
+      const hopeless = ++breaks > MOST_BREAKS || !textOf(reply);
+      if (hopeless) throw reply.fault ?? new Error('the model reached its token limit before it had answered');
       agent.session.tell('回答在这里断开了，请从断开处接着写，不要重复。');
       continue;
     }
+    breaks = 0;
     if (reply.calls.length === 0) {
       const news = await agent.next();
       if (news === null) return answer;
@@ -62,14 +65,6 @@ async function converse(agent: Agent): Promise<string> {
     answer = '';
     agent.listener.paragraph();
   }
-}
-
-function isUnfinished(reply: Reply): boolean {
-  if (reply.fault) return true;
-  if (reply.stopReason !== 'max_tokens' || reply.calls.length > 0) return false;
-  // It would be cut off at the same place again
-  if (!textOf(reply)) throw new Error('the model reached its token limit before it said anything');
-  return true;
 }
 
 async function think({ session, endpoint, system, tools, listener }: Agent): Promise<Reply> {

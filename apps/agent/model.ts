@@ -119,9 +119,7 @@ async function send(endpoint: Endpoint, question: Question, reading: ReplyReader
   try {
     const [reply] = (await once(asking, 'response')) as [http.IncomingMessage];
     if (reply.statusCode !== 200) throw await refusal(reply);
-    const lines = splitLines((line) => reading.line(line));
-    for await (const chunk of reply) lines.write(chunk);
-    lines.end();
+    await reading.readAll(reply);
   } catch (error) {
     if (error instanceof ModelError) throw error;
     // The code alone: the address in the message could be taken for a status
@@ -173,7 +171,17 @@ class ReplyReader {
     this.#listener = listener;
   }
 
-  line(line: string): void {
+  /** Reads up to the end of the answer. Some endpoints keep the connection open after it. */
+  async readAll(reply: http.IncomingMessage): Promise<void> {
+    const lines = splitLines((line) => this.#line(line));
+    for await (const chunk of reply.on('error', () => {}).iterator({ destroyOnReturn: false })) {
+      lines.write(chunk);
+      if (this.ended) return void reply.resume();
+    }
+    lines.end();
+  }
+
+  #line(line: string): void {
     this.#listener.alive(); // a busy endpoint keeps the line open with comments
     if (!line.startsWith('data:') || this.ended) return;
     const event = JSON.parse(line.slice('data:'.length));
