@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
@@ -8,6 +10,7 @@ import {
   cutUnits,
   eachLineBackwards,
   isInside,
+  killTree,
   numberOf,
   pathMatcher,
   readJson,
@@ -16,10 +19,11 @@ import {
   requestedRange,
   resolveInside,
   runChild,
+  sendFile,
   splitLines,
   withFileLock,
 } from '#common';
-import { tempDir } from '../../../tests/support.ts';
+import { serve, tempDir } from '../../../tests/support.ts';
 
 test('a line torn by a crash costs itself and no other', (t) => {
   const file = path.join(tempDir(t), 'log.jsonl');
@@ -31,10 +35,11 @@ test('a line torn by a crash costs itself and no other', (t) => {
   assert.deepEqual(readLines(path.dirname(file)), [], 'a folder stands where the file should be');
 });
 
-test('records are read backwards across the borders of the pieces read', (t) => {
+test('records are read forwards and backwards across the borders of the pieces read', (t) => {
   const file = path.join(tempDir(t), 'log.jsonl');
-  const records = Array.from({ length: 5000 }, (_, n) => ({ n, text: '字'.repeat(n % 40) }));
+  const records = Array.from({ length: 5000 }, (_, n) => ({ n, text: '字'.repeat(n === 2500 ? 1e6 : n % 40) }));
   fs.writeFileSync(file, records.map((record) => JSON.stringify(record)).join('\n'));
+  assert.deepEqual(readLines(file), records);
   assert.deepEqual([...eachLineBackwards(file)], records.reverse());
 });
 
@@ -45,15 +50,34 @@ test('a damaged document is kept before it is replaced', (t) => {
   assert.deepEqual(readJson(file, {}), {});
   replaceJson(file, { key: 'new' }, { private: true });
   assert.deepEqual(readJson(file, {}), { key: 'new' });
-  assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+  replaceJson(file, { key: 'new' });
+  assert.equal(fs.statSync(file).mode & 0o777, 0o600, 'a private file stays private');
   const kept = fs.readdirSync(folder).find((name) => name.startsWith('config.json.damaged-'));
   assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"key": "half');
+});
+
+test('a file that another program has open for a moment on Windows is replaced all the same', (t) => {
+  const file = path.join(tempDir(t), 'config.json');
+  const { rename, platform } = { rename: fs.renameSync, platform: process.platform };
+  t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  let refusals = 2;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (refusals-- > 0) throw Object.assign(new Error('busy'), { code: 'EPERM' });
+    rename(from, to);
+  });
+  replaceJson(file, { n: 1 });
+  assert.deepEqual(readJson(file, {}), { n: 1 });
+  refusals = Number.POSITIVE_INFINITY;
+  assert.throws(() => replaceJson(file, { n: 2 }), { code: 'EPERM' });
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), ['config.json']);
 });
 
 test('a path stays in its folder by its parts and behind its links', (t) => {
   const folder = tempDir(t);
   fs.mkdirSync(path.join(folder, 'work'));
   fs.symlinkSync('/etc', path.join(folder, 'work', 'out'));
+  fs.symlinkSync(path.join(folder, 'not-yet'), path.join(folder, 'work', 'dangling'));
   const work = path.join(folder, 'work');
   const cases: [string, boolean][] = [
     ['a.txt', true],
@@ -62,6 +86,8 @@ test('a path stays in its folder by its parts and behind its links', (t) => {
     ['../workshop/a', false],
     ['/etc/passwd', false],
     ['out/passwd', false],
+    ['dangling', false],
+    ['dangling/new', false],
     ['new/deep/file', true],
   ];
   for (const [name, inside] of cases) assert.equal(resolveInside(work, name) !== null, inside, name);
@@ -80,7 +106,22 @@ test('a child with its own children ends at its time limit', async () => {
     { timedOut: result.timedOut, ok: result.ok, stdout: result.stdout },
     { timedOut: true, ok: false, stdout: 'begun\n' },
   );
+});
+
+test('a child that cannot be started is reported, never thrown', async (t) => {
+  const file = path.join(tempDir(t), 'file');
+  fs.writeFileSync(file, '');
   assert.match((await runChild('no-such-program', [])).error, /ENOENT/);
+  assert.match((await runChild('true', [], { cwd: file })).error, /ENOTDIR/);
+  assert.match((await runChild('true', ['x'.repeat(1 << 20)])).error, /E2BIG/);
+});
+
+test('what a child started is ended with it, even when the child is gone already', async () => {
+  const child = spawn('sh', ['-c', 'sleep 60 &'], { detached: true });
+  await once(child, 'exit');
+  killTree(child);
+  child.stdout.resume();
+  await once(child, 'close'); // comes when nobody holds the output open any more
 });
 
 test('a child has ended with its own process, whatever it left running', async () => {
@@ -122,6 +163,20 @@ test('route patterns match whole segments', () => {
   assert.deepEqual(match('/cap/pump%20status/invoke'), { id: 'pump status' });
   for (const path of ['/cap//invoke', '/cap/a/b/invoke', '/cap/a/invoke/', '/cap/%/invoke'])
     assert.equal(match(path), null);
+});
+
+test('a download that is resumed gets the whole file when it has changed', async (t) => {
+  const file = path.join(tempDir(t), 'a.txt');
+  fs.writeFileSync(file, 'first');
+  const url = await serve(t, (req, res) => void sendFile(req, res, file));
+  const etag = (await fetch(url)).headers.get('etag')!;
+  const resume = async () => {
+    const reply = await fetch(url, { headers: { range: 'bytes=2-', 'if-range': etag } });
+    return [reply.status, await reply.text()];
+  };
+  assert.deepEqual(await resume(), [206, 'rst']);
+  fs.writeFileSync(file, 'second');
+  assert.deepEqual(await resume(), [200, 'second']);
 });
 
 test('byte ranges', () => {

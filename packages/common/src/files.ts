@@ -7,22 +7,44 @@ export interface WriteOptions {
   private?: boolean;
 }
 
-/** Replaces a file whole or not at all, creating its folder. A private file stays private. */
-export function replaceFile(file: string, data: string | Uint8Array, options: WriteOptions = {}): void {
+export interface ReplaceOptions extends WriteOptions {
+  /** False: not forced to the disk. For files that are replaced often and can be worked out again after a power cut. */
+  flush?: boolean;
+}
+
+/** Replaces a file whole or not at all, creating its folder. The new file has the rights of the old one. */
+export function replaceFile(file: string, data: string | Uint8Array, options: ReplaceOptions = {}): void {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+  const rights = (fs.statSync(file, { throwIfNoEntry: false })?.mode ?? 0o644) & 0o777;
   try {
-    const handle = fs.openSync(temporary, 'w', options.private ? 0o600 : 0o644);
+    const handle = fs.openSync(temporary, 'w', options.private ? 0o600 : rights);
     try {
       fs.writeFileSync(handle, data);
-      fs.fsyncSync(handle);
+      if (options.flush !== false) fs.fsyncSync(handle);
     } finally {
       fs.closeSync(handle);
     }
-    fs.renameSync(temporary, file);
+    patiently(() => fs.renameSync(temporary, file));
   } catch (error) {
     fs.rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
+const LONGEST_PAUSE_MS = 128;
+
+/** Windows refuses a file while another program has it open, as virus scanners and backups do for a moment. */
+function patiently<T>(act: () => T): T {
+  for (let pauseMs = 1; ; pauseMs *= 2) {
+    try {
+      return act();
+    } catch (error) {
+      const busy = process.platform === 'win32' && BUSY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
+      if (!busy || pauseMs > LONGEST_PAUSE_MS) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
+    }
   }
 }
 
@@ -63,13 +85,13 @@ export function setAsideDamaged(file: string, check?: (value: unknown) => boolea
 export function setAside(file: string): string {
   let kept = `${file}.damaged-${Date.now()}`;
   for (let n = 1; fs.existsSync(kept); n++) kept = `${file}.damaged-${Date.now()}-${n}`;
-  fs.renameSync(file, kept);
+  patiently(() => fs.renameSync(file, kept));
   return kept;
 }
 
 function parseFile(file: string): unknown {
   try {
-    return JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    return JSON.parse(patiently(() => fs.readFileSync(file, 'utf8')).replace(/^\uFEFF/, ''));
   } catch {
     return undefined;
   }

@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { StringDecoder } from 'node:string_decoder';
 import type { WriteOptions } from './files.ts';
+import { splitLines } from './processes.ts';
+import { isRecord } from './text.ts';
 
 const LF = 10;
 const CHUNK = 1 << 20;
@@ -54,18 +55,18 @@ export function* eachTextLine(file: string, from = 0): Generator<string> {
   const handle = openFile(file);
   if (handle === null) return;
   try {
-    const decoder = new StringDecoder('utf8');
+    const lines: string[] = [];
+    const split = splitLines((line) => lines.push(line));
     const chunk = Buffer.allocUnsafe(CHUNK);
-    let rest = '';
     let at = from;
-    for (;;) {
-      const size = fs.readSync(handle, chunk, 0, CHUNK, at);
+    let size: number;
+    do {
+      size = fs.readSync(handle, chunk, 0, CHUNK, at);
       at += size;
-      const lines = (rest + (size ? decoder.write(chunk.subarray(0, size)) : decoder.end())).split('\n');
-      rest = size ? lines.pop()! : '';
-      for (const line of lines) if (line.trim()) yield line;
-      if (!size) return;
-    }
+      if (size > 0) split.write(chunk.subarray(0, size));
+      else split.end();
+      for (const line of lines.splice(0)) if (line.trim()) yield line;
+    } while (size > 0);
   } finally {
     fs.closeSync(handle);
   }
@@ -84,27 +85,30 @@ export function* eachTextLineBackwards(file: string): Generator<string> {
   const handle = openFile(file);
   if (handle === null) return;
   try {
-    let at = fs.fstatSync(handle).size;
-    let rest: Buffer = Buffer.alloc(0);
-    while (at > 0) {
-      const size = Math.min(64 << 10, at);
-      at -= size;
-      const chunk = Buffer.allocUnsafe(size);
-      fs.readSync(handle, chunk, 0, size, at);
-      const joined = rest.length ? Buffer.concat([chunk, rest]) : chunk;
-      let end = joined.length;
-      for (let i = joined.lastIndexOf(LF, end - 1); i >= 0; i = i > 0 ? joined.lastIndexOf(LF, i - 1) : -1) {
-        const line = joined.toString('utf8', i + 1, end);
+    let behind: Buffer[] = []; // the later pieces of the line whose beginning is not read yet
+    for (let at = fs.fstatSync(handle).size; at > 0; ) {
+      const chunk = Buffer.alloc(Math.min(64 << 10, at));
+      at -= chunk.length;
+      fs.readSync(handle, chunk, 0, chunk.length, at);
+      let end = chunk.length;
+      for (let start = lineStart(chunk, end); start > 0; start = lineStart(chunk, end)) {
+        const line = Buffer.concat([chunk.subarray(start, end), ...behind]).toString('utf8');
         if (line.trim()) yield line;
-        end = i;
+        behind = [];
+        end = start - 1;
       }
-      rest = joined.subarray(0, end);
+      behind.unshift(chunk.subarray(0, end));
     }
-    const line = rest.toString('utf8');
+    const line = Buffer.concat(behind).toString('utf8');
     if (line.trim()) yield line;
   } finally {
     fs.closeSync(handle);
   }
+}
+
+/** Where the line that ends at `end` begins in a piece of a file; 0 when it begins before the piece. */
+function lineStart(piece: Buffer, end: number): number {
+  return end > 0 ? piece.lastIndexOf(LF, end - 1) + 1 : 0;
 }
 
 /** Null when there is no such file, or none that can be read. */
@@ -117,10 +121,11 @@ function openFile(file: string): number | null {
   return null;
 }
 
-function parseRecord<T>(line: string): T | undefined {
+/** The record of a line; undefined when it holds none. A mark that an editor put at the start of the file is no fault. */
+export function parseRecord<T = Record<string, unknown>>(line: string): T | undefined {
   try {
-    const value = JSON.parse(line);
-    return value !== null && typeof value === 'object' ? (value as T) : undefined;
+    const value: unknown = JSON.parse(line.trim());
+    return isRecord(value) ? (value as T) : undefined;
   } catch {
     return undefined;
   }

@@ -15,14 +15,27 @@ export function resolveInside(folder: string, name: string): string | null {
   if (name.includes('\0')) return null;
   const target = path.resolve(folder, name);
   if (!isInside(folder, target)) return null;
-  return isInside(realPath(folder), realPath(target)) ? target : null;
+  const [home, real] = [realPath(folder), realPath(target)];
+  return home !== null && real !== null && isInside(home, real) ? target : null;
 }
 
-function realPath(target: string): string {
+/** Null for a link to nothing: whoever writes through it creates a file wherever it points. */
+function realPath(target: string): string | null {
   try {
     return fs.realpathSync(target);
   } catch {
+    if (isLink(target)) return null;
     const above = path.dirname(target);
-    return above === target ? target : path.join(realPath(above), path.basename(target));
+    if (above === target) return target;
+    const real = realPath(above);
+    return real && path.join(real, path.basename(target));
+  }
+}
+
+function isLink(target: string): boolean {
+  try {
+    return fs.lstatSync(target).isSymbolicLink();
+  } catch {
+    return false;
   }
 }

@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { describeError } from './text.ts';
 
 export interface ChildOptions {
   cwd?: string;
@@ -27,8 +29,7 @@ export interface ChildResult {
 
 /** Runs a program without a shell and waits for its end. Never throws: what went wrong stands in the result. */
 export function runChild(command: string, args: string[], options: ChildOptions = {}): Promise<ChildResult> {
-  const { timeoutMs = 30_000, maxOutput = 8 << 20 } = options;
-  return new Promise((resolve) => {
+  try {
     const child = spawn(command, args, {
       cwd: options.cwd,
       env: options.env,
@@ -36,6 +37,17 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       detached: process.platform !== 'win32',
       stdio: ['pipe', 'pipe', 'pipe'],
     });
+    return resultOf(child, options);
+  } catch (fault) {
+    // some faults are thrown where others are events: a command line that is too long, a folder that is a file
+    const nothing = { code: null, stdout: '', stderr: '', timedOut: false, stopped: false };
+    return Promise.resolve({ ok: false, ...nothing, error: describeError(fault) });
+  }
+}
+
+function resultOf(child: ChildProcess, options: ChildOptions): Promise<ChildResult> {
+  const { timeoutMs = 30_000, maxOutput = 8 << 20 } = options;
+  return new Promise((resolve) => {
     let timedOut = false;
     let stopped = false;
     const stop = () => {
@@ -64,13 +76,15 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       error = fault.message;
       finish(null);
     });
+    child.on('exit', () => clearTimeout(timer)); // the limit is its own, not that of what it leaves running
     void endOf(child).then(finish);
     child.stdin?.on('error', () => {}); // a child that does not read its input may close it early
     child.stdin?.end(options.input ?? '');
   });
 }
 
-function collect(stream: NodeJS.ReadableStream, max: number, onFull: () => void): () => string {
+/** Keeps what a stream brings until it is asked for; after that, what a program left running still writes is dropped. */
+function collect(stream: Readable | null, max: number, onFull: () => void): () => string {
   const chunks: Buffer[] = [];
   let size = 0;
   stream?.on('data', (chunk: Buffer) => {
@@ -78,7 +92,10 @@ function collect(stream: NodeJS.ReadableStream, max: number, onFull: () => void)
     size += chunk.length;
     if (size > max) onFull();
   });
-  return () => Buffer.concat(chunks).toString('utf8');
+  return () => {
+    stream?.removeAllListeners('data').resume();
+    return Buffer.concat(chunks).toString('utf8');
+  };
 }
 
 const CLOSE_GRACE_MS = 1000;
@@ -95,10 +112,14 @@ export function endOf(child: ChildProcess): Promise<number | null> {
   });
 }
 
-/** Ends a child with all that it started. The child should have been started `detached` (not on Windows). */
+/**
+ * Ends a child with all that it started, also what outlived it. The child should have been started `detached` (not on
+ * Windows, where what outlived a process can no longer be found by it).
+ */
 export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
-  if (!child.pid || child.exitCode !== null || child.signalCode !== null) return;
+  if (!child.pid) return;
   if (process.platform === 'win32') {
+    if (child.exitCode !== null || child.signalCode !== null) return;
     spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).on('error', () =>
       child.kill(signal),
     );

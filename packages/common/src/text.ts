@@ -20,7 +20,7 @@ export function describeError(error: unknown): string {
 /** At most `max` characters (Unicode code points); `mark` follows a text that was cut. */
 export function cutPoints(text: string, max: number, mark = ''): string {
   if (text.length <= max) return text;
-  const points = [...text];
+  const points = [...text.slice(0, 2 * max + 1)]; // a character takes two units at most
   return points.length <= max ? text : points.slice(0, max).join('') + mark;
 }
 

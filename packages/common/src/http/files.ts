@@ -61,7 +61,8 @@ export async function sendFile(
       res.writeHead(304, common).end();
       return true;
     }
-    const range = requestedRange(req.headers.range, stat.size);
+    const changed = (req.headers['if-range'] ?? etag) !== etag; // the rest of a new file does not fit an old beginning
+    const range = changed ? null : requestedRange(req.headers.range, stat.size);
     if (range === 'unsatisfiable') {
       res.writeHead(416, { ...common, 'content-range': `bytes */${stat.size}` }).end();
       return true;
