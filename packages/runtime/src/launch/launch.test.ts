@@ -64,14 +64,16 @@ test('a turn without tools keeps its persona; only a plan turn is told to plan',
 });
 
 test('when the plugins cannot be put together, one server with every tool stands in', (t) => {
-  const { write } = runtimeBench(t);
+  const { write } = runtimeBench(t, { DAVUDOV_MOCK: 'http://127.0.0.1:9' });
   write('plugins', 'not a folder');
   const warn = t.mock.method(console, 'warn', () => {});
   const launch = buildLaunch({ message: 'x' });
   assert.deepEqual(patchesOf(launch), ['tools.patch.yml', 'tool-present.patch.yml', 'builtin.patch.yml']);
   assert.match(String(warn.mock.calls[0]!.arguments[0]), /插件装配失败，回退到固定补丁/);
-  const [row] = rowsOf(launch, 'tools') as [{ insert: { config: { args: string[] } }[] }];
-  assert.match(row.insert[0]!.config.args[0]!, /packages\/capability\/bin\/mcp-server\.ts$/);
+  const [row] = rowsOf(launch, 'tools') as [{ insert: { config: { args: string[]; env: object } }[] }];
+  const { args, env } = row.insert[0]!.config;
+  assert.match(args[0]!, /packages\/capability\/bin\/mcp-server\.ts$/);
+  assert.deepEqual(env, { DAVUDOV_MOCK: 'http://127.0.0.1:9' });
 });
 
 test('patch files are private, and none outlives its run', (t) => {

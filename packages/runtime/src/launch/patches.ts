@@ -84,7 +84,8 @@ export function fixedPatch(): string {
   return fs
     .readFileSync(path.join(codeRoot, 'packages', 'runtime', 'davudov.patch.yml'), 'utf8')
     .replaceAll('{node}', () => insideQuotes(resolveNode()))
-    .replaceAll('{packages}', () => insideQuotes(path.join(codeRoot, 'packages')));
+    .replaceAll('{packages}', () => insideQuotes(path.join(codeRoot, 'packages')))
+    .replace('http://127.0.0.1:18080', () => insideQuotes(gatewayBase())); // the gateway may listen elsewhere
 }
 
 /** The saved model; null leaves the agent runtime's own default. */
