@@ -79,7 +79,7 @@ export function writeBuiltinPatch(
   rows: Partial<EngineRows> = DEFAULT_ENGINE_ROWS,
 ): string {
   const file = patchPath(root);
-  replaceFile(file, buildBuiltinPatch(config, rows));
+  replaceFile(file, buildBuiltinPatch(config, rows), { flush: false }); // written anew before every turn
   return file;
 }
 

@@ -20,7 +20,7 @@ export function patchFiles(): PatchFiles {
     write(name, content) {
       const file = path.join(folder(), `${name}.${mark}.patch.yml`);
       written.push(file);
-      replaceFile(file, content, { private: true });
+      replaceFile(file, content, { private: true, flush: false });
       return file;
     },
     discard() {
