@@ -1,11 +1,8 @@
-import { setImmediate } from 'node:timers/promises';
-import { eachTextLine, isRecord, sha256 } from '#common';
+import { breather, eachTextLine, parseRecord, sha256 } from '#common';
 import type { ChainBreak, ChainVerification } from '#contracts/audit';
 
 /** What the first entry of a chain links to. */
 export const ZERO_HASH = '0'.repeat(64);
-
-const LINES_AT_A_TIME = 1000;
 
 /** The hash of an entry, given without its `prevHash` and `hash`. */
 export function chainHash(prevHash: string, body: object): string {
@@ -14,7 +11,7 @@ export function chainHash(prevHash: string, body: object): string {
 
 /**
  * Recomputes the chain over a log's files, oldest first, and names the first line that was changed, or that follows a
- * deleted one. Long logs are read in pieces, so that the process goes on serving.
+ * deleted one. The process goes on serving meanwhile.
  */
 export async function verifyChain(files: string[]): Promise<ChainVerification> {
   const found: ChainVerification = {
@@ -27,9 +24,11 @@ export async function verifyChain(files: string[]): Promise<ChainVerification> {
     headHash: null,
     brokenAt: null,
   };
+  const pause = breather();
   for (const file of files) {
     for (const text of eachTextLine(file)) {
-      if (++found.total % LINES_AT_A_TIME === 0) await setImmediate();
+      await pause();
+      found.total++;
       const fault = checkLine(found, text);
       if (fault) found.brokenAt ??= { line: found.total, ...fault, file };
     }
@@ -39,9 +38,9 @@ export async function verifyChain(files: string[]): Promise<ChainVerification> {
 }
 
 function checkLine(found: ChainVerification, text: string): Pick<ChainBreak, 'seq' | 'reason'> | null {
-  const line = parseLine(text);
+  const line = parseRecord<{ prevHash?: string; hash?: string; seq?: number }>(text);
   if (!line) return { reason: 'bad_json' };
-  const { prevHash, hash, ...body } = line as { prevHash?: string; hash?: string; seq?: number };
+  const { prevHash, hash, ...body } = line;
   if (!prevHash || !hash) {
     found.legacy++;
     return null;
@@ -53,14 +52,4 @@ function checkLine(found: ChainVerification, text: string): Pick<ChainBreak, 'se
   found.headHash = hash;
   if (prevHash !== expected) return { seq: body.seq, reason: 'prev_mismatch' };
   return hash === chainHash(prevHash, body) ? null : { seq: body.seq, reason: 'hash_mismatch' };
-}
-
-/** A line of the log as a record, or null when it is damaged. */
-export function parseLine(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
 }

@@ -158,5 +158,13 @@ test('a log that cannot be written disturbs nobody', (t) => {
     assert.equal(log.size(), 1);
   }
   assert.equal(warnings.filter((text) => text.startsWith('审计写入失败（业务未受影响）: ')).length, 2);
+  const file = path.join(folder, 'audit.jsonl');
+  createAuditLog({ file }).append({});
+  t.mock.method(fs, 'readSync', () => {
+    throw new Error('EIO');
+  });
+  const log = createAuditLog({ file, onWarn: (text) => warnings.push(text) });
+  assert.equal(log.append({}).seq, 2, 'the chain goes on by its head file');
+  assert.ok(warnings.includes('审计文件读取失败: EIO'));
   assert.throws(() => createAuditLog({ file: '' }), { message: 'createAuditLog: file 必填' });
 });

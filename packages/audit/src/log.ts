@@ -42,7 +42,7 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
   const { file, memoryLimit = 5000, onWarn = () => {}, rotate, chain = true } = options;
   if (!file) throw new Error('createAuditLog: file 必填');
   const headFile = options.chainFile || `${file}.head`;
-  const index: AuditEntry[] = [];
+  let index: AuditEntry[] = [];
   let dropped = 0;
   let tail: Tail = { seq: 0, hash: ZERO_HASH };
   let loaded = false;
@@ -50,9 +50,11 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
   function load(): void {
     if (loaded) return;
     loaded = true;
-    const newest = readNewest(file, memoryLimit, onWarn);
-    index.push(...newest.entries);
-    dropped = newest.older;
+    try {
+      ({ entries: index, older: dropped } = readNewest(file, memoryLimit, onWarn));
+    } catch (error) {
+      onWarn(`审计文件读取失败: ${describeError(error)}`); // a bad disk; the head file still carries the chain on
+    }
     if (chain) tail = findTail(headFile, index) ?? tail;
   }
 

@@ -1,7 +1,5 @@
-import fs from 'node:fs';
-import { cutPoints, eachTextLineBackwards, readJson } from '#common';
+import { cutPoints, eachLine, eachTextLine, eachTextLineBackwards, parseRecord, readJson, replaceFile } from '#common';
 import type { AuditEntry } from '#contracts/audit';
-import { parseLine } from './chain.ts';
 
 /** The end of a chain, which the next entry links to. */
 export interface Tail {
@@ -9,7 +7,7 @@ export interface Tail {
   hash: string;
 }
 
-/** The last entries of a file, oldest first, and how many lines stand before them. */
+/** The last entries of a file, oldest first, and how many stand before them. */
 export function readNewest(
   file: string,
   limit: number,
@@ -18,30 +16,21 @@ export function readNewest(
   const entries: AuditEntry[] = [];
   let read = 0;
   for (const line of eachTextLineBackwards(file)) {
-    if (entries.length >= limit) return { entries: entries.reverse(), older: countLines(file) - read };
+    if (entries.length >= limit)
+      return { entries: entries.toReversed(), older: countOlder(file, entries.at(-1), read) };
     read++;
-    const entry = parseLine(line);
-    if (entry) entries.push(entry as unknown as AuditEntry);
+    const entry = parseRecord<AuditEntry>(line);
+    if (entry) entries.push(entry);
     else onWarn(`审计文件存在无法解析的行，已跳过: ${cutPoints(line.trim(), 80)}`);
   }
-  return { entries: entries.reverse(), older: 0 };
+  return { entries: entries.toReversed(), older: 0 };
 }
 
-function countLines(file: string): number {
-  const handle = fs.openSync(file, 'r');
-  try {
-    const chunk = Buffer.allocUnsafe(1 << 20);
-    let lines = 0;
-    let last = 10;
-    for (let size = fs.readSync(handle, chunk); size > 0; size = fs.readSync(handle, chunk)) {
-      const part = chunk.subarray(0, size);
-      for (let at = part.indexOf(10); at >= 0; at = part.indexOf(10, at + 1)) lines++;
-      last = part[size - 1]!;
-    }
-    return last === 10 ? lines : lines + 1;
-  } finally {
-    fs.closeSync(handle);
-  }
+/** Entries of a chain are numbered, so that a long one need not be read from its beginning. */
+function countOlder(file: string, oldest: AuditEntry | undefined, read: number): number {
+  const [first] = eachLine<AuditEntry>(file);
+  if (first?.seq && oldest?.seq) return Math.max(0, oldest.seq - first.seq);
+  return eachTextLine(file).reduce((lines) => lines + 1, 0) - read;
 }
 
 /**
@@ -59,9 +48,7 @@ function tailOf(record: Partial<Tail> | null | undefined): Tail | null {
   return record?.hash ? { seq: Number(record.seq) || 0, hash: record.hash } : null;
 }
 
-/** Not flushed to the disk: after a power cut the last entry of the log leads anyway. */
 export function writeHead(headFile: string, head: Tail & { at: string }): void {
-  const temporary = `${headFile}.tmp-${process.pid}`;
-  fs.writeFileSync(temporary, JSON.stringify(head));
-  fs.renameSync(temporary, headFile);
+  // after a power cut the last entry of the log leads anyway
+  replaceFile(headFile, JSON.stringify(head), { flush: false });
 }
