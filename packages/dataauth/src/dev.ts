@@ -1,13 +1,13 @@
 import { serial } from '#common';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
 import { findGrant, issueKey } from './store.ts';
-import { currentEnvId, hasPassed } from './verify.ts';
+import { currentEnvId, hasPassed, resolveKey } from './verify.ts';
 
 const DEV_ACTOR = 'chat-devkey';
 /** Who writes grants without an owner's decision: the chat, and the gateway's route for development keys. */
 const DEV_ACTORS = [DEV_ACTOR, 'devkey'];
 
-const issued = new Map<string, { key: string; expiresAt: string | null }>();
+const issued = new Map<string, string>();
 
 /**
  * The key with which this machine's own chat reaches the capabilities of an app, or null when such keys are switched
@@ -20,14 +20,22 @@ export function devKeyFor(app?: string | null, { ttlDays = 7 }: { ttlDays?: numb
   return serial(`devkey ${id}`, async () => {
     if (process.env.DATA_DISABLE_DEVKEY === '1') return null;
     const known = issued.get(id);
-    if (known && !isOver(known)) return known.key;
+    if (known && (await isAccepted(known))) return known;
     const grant = await findGrant(appId, envId);
     const dataScopes = await devScopes(appId, envId);
-    if (known && !dataScopes && isOver(grant!)) return known.key; // a new key would end with the grant as well
-    const { key, record } = await issueKey({ appId, envId, dataScopes, ttlDays, createdBy: DEV_ACTOR });
-    issued.set(id, { key, expiresAt: record.expiresAt });
+    if (known && !dataScopes && isOver(grant!)) return known; // a new key would end with the grant as well
+    const { key } = await issueKey({ appId, envId, dataScopes, ttlDays, createdBy: DEV_ACTOR });
+    issued.set(id, key);
     return key;
   });
+}
+
+/** Keys expire, and revoking a grant revokes them all; a grant that is given anew wants a new key. */
+function isAccepted(key: string): Promise<boolean> {
+  return resolveKey(key).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** What a development key is issued with. Null where an owner has decided about the app: that grant binds the key. */
@@ -50,6 +58,6 @@ function isOwn(grant: DataGrant): boolean {
   return DEV_ACTORS.includes(grant.createdBy) && grant.status === 'active';
 }
 
-function isOver({ expiresAt }: { expiresAt: string | null }): boolean {
+function isOver({ expiresAt }: DataGrant): boolean {
   return Boolean(expiresAt) && hasPassed(expiresAt!);
 }

@@ -262,3 +262,15 @@ test('a development key never changes what an owner decided', async (t) => {
     assert.equal(await devScopes('pump-card', envId), null, name);
   }
 });
+
+test('a development key works again once an app whose keys were revoked is granted anew', async (t) => {
+  useLedgers(t);
+  const first = await devKeyFor('pump-card');
+  const { grant, keyId } = await resolveKey(first);
+  await upsertGrant({ ...grant!, status: 'revoked' });
+  await revokeKey(keyId);
+  assert.equal(await verdict((await devKeyFor('pump-card'))!), 'ok without grant');
+  await issueKey({ ...app, dataScopes: scopes, createdBy: 'li' });
+  const again = await devKeyFor('pump-card');
+  assert.deepEqual((await resolveKey(again)).grant?.dataScopes, scopes);
+});
