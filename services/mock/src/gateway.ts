@@ -1,0 +1,87 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { buildRouteTable, describeError, installPath, type RouteTable } from '#common';
+import { servicesConfig, sweepPatchFiles } from '#runtime';
+import { loopbackAllowed } from './auth.ts';
+import { discoverRoutes } from './discovery.ts';
+import { createDispatcher } from './dispatch.ts';
+import { createServicesHealth } from './health.ts';
+import { openChatStore } from './store/index.ts';
+
+/** The local gateway: the one process of the client that holds its credentials, and the door to everything else. */
+async function startGateway(): Promise<void> {
+  const table = buildRouteTable(await discoverRoutes(servicesConfig().data.base));
+  const host = process.env.MOCK_HOST || '127.0.0.1';
+  const port = Number(process.env.MOCK_PORT || 18080);
+  const role = process.env.MOCK_ROLE || 'primary';
+  const { servicesHealthCached } = createServicesHealth();
+  const server = createServer(createDispatcher({ table, role, servicesHealth: servicesHealthCached }));
+  // A turn's stream may stay silent and open for as long as the agent works.
+  server.requestTimeout = 0;
+  sweepPatchFiles(); // a crash may have left some, with data keys in them
+  await initChatStore();
+  server.on('error', (error) => {
+    console.error(`[davudov-mock] ${describeError(error)}`);
+    if (!server.listening) process.exit(1);
+  });
+  server.listen(port, host, () => {
+    outliveFaults();
+    const { port: taken } = server.address() as AddressInfo;
+    // The agent's tools, started from here, call back to where the gateway really listens.
+    process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${taken}`;
+    announce(host, taken, role, table);
+  });
+}
+
+/** What one request or one task leaves uncaught must not end the turns of all others. */
+function outliveFaults(): void {
+  for (const event of ['uncaughtException', 'unhandledRejection']) {
+    process.on(event, (fault) => console.error('[davudov-mock] 未处理的异常：', fault));
+  }
+}
+
+function announce(host: string, port: number, role: string, table: RouteTable): void {
+  const lines = table.routes.map((route) => `  ${route.method.padEnd(4)} ${route.path}`);
+  const state = `role=${role}  routes=${lines.length}  loopbackAuth=${loopbackAllowed()}`;
+  console.log([`[davudov-mock] listening on http://${host}:${port}  ${state}`, ...lines].join('\n'));
+}
+
+/** Prepares the chat history. It is an enhancement: whatever fails here only warns, and the gateway starts. */
+async function initChatStore(): Promise<void> {
+  const store = await attempt('会话库不可用（本次不落库，其它功能不受影响）', openChatStore);
+  if (!store) return;
+  await attempt('会话库信息读取失败', async () => {
+    const info = await store.info();
+    const fallen = info.degraded ? ` ※ SQLite 不可用已退化：${info.reason}` : '';
+    log(`会话库：${info.backend} ${info.file}（${info.sessions} 会话 / ${info.messages} 消息）${fallen}`);
+  });
+  await attempt('会话库 reapStale 失败', async () => {
+    const { reaped } = await store.reapStale();
+    if (reaped > 0) log(`会话库：${reaped} 条上次运行被中断的消息已标为 failed`);
+  });
+  await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
+    const home = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
+    const done = await store.importDshSessions({ dir: path.join(home, 'sessions') });
+    const result = `处理 ${done.imported} 个（新增 ${done.newMessages} 条消息），跳过 ${done.skipped} 个已导入`;
+    if (done.scanned > 0) log(`旧 DSH 会话迁移：扫描 ${done.scanned} 个，${result}`);
+  });
+}
+
+async function attempt<T>(warning: string, action: () => T | Promise<T>): Promise<T | null> {
+  try {
+    return await action();
+  } catch (error) {
+    console.warn(`[davudov-mock] ${warning}：${describeError(error)}`);
+    return null;
+  }
+}
+
+function log(text: string): void {
+  console.log(`[davudov-mock] ${text}`);
+}
+
+// Leaving through `exit` lets every feature end the children that it started.
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0));
+
+await startGateway();
