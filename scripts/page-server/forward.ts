@@ -79,6 +79,7 @@ function replay(res: ServerResponse, known: CachedReply, mark: 'hit' | 'stale'):
 }
 
 function unreachable(res: ServerResponse, upstream: Upstream, base: string, fault: string): void {
-  const message = `${upstream.prefix} 上游不可达：${base}（${fault}）。${upstream.hint()}`;
+  const reason = fault === 'timeout' ? 'upstream timeout' : fault;
+  const message = `${upstream.prefix} 上游不可达：${base}（${reason}）。${upstream.hint()}`;
   replyJson(res, 502, { code: 502, message });
 }

@@ -80,7 +80,9 @@ test('another website cannot put words into a page', async (t) => {
   const base = await pageServer(t);
   const link = '/chat.html?session=x&q=rm';
   const foreign = await ask(base, link, { 'sec-fetch-site': 'cross-site' });
-  assert.deepEqual([foreign.status, foreign.headers.location], [302, '/chat.html?session=x']);
+  assert.deepEqual([foreign.status, foreign.headers.location], [302, '?session=x']);
+  const crafted = await ask(base, `//elsewhere${link}`, { 'sec-fetch-site': 'cross-site' });
+  assert.equal(crafted.headers.location, '?session=x', 'never leads to another host');
   assert.equal((await ask(base, link, { 'sec-fetch-site': 'same-origin' })).status, 200);
 });
 

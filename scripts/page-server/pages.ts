@@ -24,7 +24,7 @@ export async function servePage(
   const type = file ? (TYPES[path.extname(file)] ?? 'application/octet-stream') : '';
   if (type.startsWith('text/html') && asked?.searchParams.has('q') && req.headers['sec-fetch-site'] === 'cross-site') {
     asked.searchParams.delete('q'); // a page may act on this text at once, so no other website gets to write it
-    res.writeHead(302, { location: asked.pathname + asked.search }).end();
+    res.writeHead(302, { location: `?${asked.searchParams}` }).end(); // relative: the path may look like another host
     return;
   }
   const body = file && (await fs.promises.readFile(file).catch(() => null));
