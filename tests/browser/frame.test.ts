@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { modelScript } from '../doubles/model.ts';
-import { until } from '../support.ts';
+import { freePort, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { startClient, type TestClient } from './client.ts';
 
@@ -96,7 +96,9 @@ test('sessions are renamed, filed, searched and deleted where they stand', async
   await row(page, '风机').dragTo(row(page, '三号线'));
   await page.locator('#sessionList > [role=list] .session', { hasText: '风机' }).waitFor();
 
+  const search = page.waitForRequest('**/sessions?limit=200&q=camera'); // also finds what the short list leaves out
   await page.locator('#sessSearch').fill('camera');
+  await search;
   await page.locator('.folder').waitFor({ state: 'detached' });
   assert.deepEqual(await rows(page), ['Camera']);
   await page.locator('#sessSearch').fill('zz');
@@ -108,7 +110,11 @@ test('sessions are renamed, filed, searched and deleted where they stand', async
   await dialog(page).getByRole('button', { name: '解散' }).click();
   await folder.waitFor({ state: 'detached' });
 
+  const id = await row(page, '风机').getAttribute('data-session');
   await row(page, '风机').click();
+  await client.gateway.send('POST', `/sessions/${id}/rename`, { title: '风机 2' }); // as another window does
+  await tell(page, { type: 'davudov:sessions-cleared' });
+  await page.locator('#viewTitle').getByText('风机 2').waitFor();
   await row(page, '风机').press('Delete');
   await dialog(page).getByRole('button', { name: '删除' }).click();
   await row(page, '风机').waitFor({ state: 'detached' });
@@ -117,7 +123,7 @@ test('sessions are renamed, filed, searched and deleted where they stand', async
 });
 
 test('a gateway that is away leaves a frame that can be used and says what is wrong', async (t) => {
-  const client = await startClient(t);
+  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
   await talk(client, '水泵');
   const page = await openFrame(t, client);
   await row(page, '水泵').focus();
@@ -128,11 +134,44 @@ test('a gateway that is away leaves a frame that can be used and says what is wr
   await page.keyboard.press('Escape');
   await page.getByText('会话列表不可用').waitFor();
   assert.equal(await page.locator('#sessCount').innerText(), '—');
-  await page.reload();
   await page.locator('#statText').getByText('本地服务未响应').waitFor();
   await page.locator('#menuHelp').click();
   await page.getByRole('menuitem', { name: '使用说明' }).click();
   await page.frameLocator('#frame').getByRole('heading', { name: '使用说明' }).waitFor();
+
+  await row(page, '水泵').focus();
+  await client.gateway.restart();
+  await page.locator('#statText').getByText('就绪').waitFor();
+  assert.equal(await page.locator('#sessCount').innerText(), '1');
+  assert.equal(await page.evaluate('document.activeElement.className'), 'session', 'the focus is where it was');
+});
+
+test('everything is reached from the keyboard, however long the list is', async (t) => {
+  const client = await startClient(t);
+  for (const message of ['水泵', '风机', 'Camera']) await talk(client, message);
+  const page = await openFrame(t, client);
+  const focused = () => page.evaluate<string>(`document.activeElement.id || document.activeElement.dataset.session`);
+  const ids = await page.locator('.session').evaluateAll((all) => all.map((row) => row.getAttribute('data-session')));
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.locator('#newChat').focus();
+  await press('Tab', 'ArrowDown');
+  assert.equal(await focused(), ids[1]);
+  await press('Delete', 'Tab', 'Enter');
+  await row(page, '风机').waitFor({ state: 'detached' });
+  assert.equal(await focused(), ids[2], 'the next row takes the place');
+  await press('Tab');
+  assert.equal(await focused(), 'splitter');
+
+  await press('Control+n');
+  const chat = page.frameLocator('#frame');
+  await chat.locator('#input:focus').waitFor();
+  await page.locator('#account').click();
+  await page.getByRole('menuitem', { name: '语言字号调整' }).click();
+  await chat.getByRole('button', { name: 'English' }).press('Control+k');
+  await dialog(page).locator('input').press('Escape');
+  await chat.locator('button:focus').waitFor();
 });
 
 test('every view has its address, its place in the navigation and a word when it is not there yet', async (t) => {

@@ -15,6 +15,8 @@ export interface ActionDialogOptions {
   busy: string;
   /** Does it, and gives what went wrong in words; empty text ends the dialog, null leaves it as it is. */
   run(value: string): Promise<string | null> | string | null;
+  /** What follows once it is done and the dialog is gone. */
+  done?(): void;
   /** What gets the focus back at the end. */
   back?: HTMLElement | null;
 }
@@ -34,7 +36,11 @@ export function actionDialog(options: ActionDialogOptions): void {
     dialog.update();
     const fault = await work;
     running = false;
-    if (fault === '') return dialog.close();
+    if (fault === '') {
+      dialog.close();
+      options.done?.();
+      return;
+    }
     message = fault ?? '';
     dialog.update();
     dialog.element.querySelector<HTMLElement>(field ? 'input' : '.primary')?.focus();

@@ -1,22 +1,46 @@
 import { t } from '../kit/index.ts';
 import { $ } from './dom.ts';
 import { go, shown } from './navigate.ts';
+import { hearCommandKeys } from './shortcuts.ts';
 import { isView, VIEWS } from './views.ts';
 
-/** A page that is not there yet, or a service that is not set up, answers with bare text: say it in the client's own way. */
+let toWrite = false;
+
+/**
+ * Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page.
+ * `write`: the user wants to write there at once.
+ */
+export function loadPage(address: string, write = false): void {
+  toWrite = write;
+  $('frameNote').hidden = true;
+  $('frameLoading').hidden = false;
+  $<HTMLIFrameElement>('frame').contentWindow?.location.replace(new URL(address, location.href));
+}
+
 export function watchContentFrame(): void {
   const frame = $<HTMLIFrameElement>('frame');
   frame.addEventListener('load', () => {
-    const answer = documentOf(frame);
-    const missing = answer !== null && answer.contentType !== 'text/html';
-    $('frameNote').hidden = !missing;
-    if (!missing) return;
-    $('frameNoteText').textContent = reason(answer.body?.textContent ?? '');
+    const page = documentOf(frame);
+    $('frameLoading').hidden = true;
+    const fault = faultOf(page);
+    $('frameNoteText').textContent = fault;
+    $('frameNote').hidden = !fault;
+    if (fault) page?.body?.replaceChildren(); // the bare text would show while the next page loads
+    if (page) hearCommandKeys(page);
+    else frame.blur(); // keys pressed in there would be lost
+    if (page && shown.loaded === 'chat') focusComposer(frame, page);
   });
   $('frameNoteBack').addEventListener('click', () => go('chat'));
 }
 
-/** Null for a page of another origin, which nobody here can read. */
+/** Puts the cursor into the message box, unless the user has gone elsewhere meanwhile. */
+function focusComposer(frame: HTMLIFrameElement, page: Document): void {
+  const focused = document.activeElement;
+  const free = focused === frame ? page.activeElement === page.body : toWrite && !focused?.closest('input, dialog');
+  if (free) page.getElementById('input')?.focus();
+}
+
+/** Null for a page of another origin, which nobody here can read, and for the browser's own error page. */
 function documentOf(frame: HTMLIFrameElement): Document | null {
   try {
     return frame.contentDocument;
@@ -25,11 +49,15 @@ function documentOf(frame: HTMLIFrameElement): Document | null {
   }
 }
 
-function reason(answer: string): string {
+/** A page that is not there yet, or a service that is not set up, answers with bare text: say it in the client's own way. */
+function faultOf(page: Document | null): string {
   if (shown.loaded === 'market') {
-    const unset = answer.includes('bad upstream url');
+    if (!page || page.contentType === 'text/html') return '';
+    const unset = page.body?.textContent?.includes('bad upstream url');
     return t(unset ? '还没有设置应用市场的地址。可以在「设置」里填写。' : '应用市场现在连不上，稍后再试。');
   }
+  if (!page) return t('页面现在打不开，稍后再试。');
+  if (page.contentType === 'text/html') return '';
   const title = isView(shown.loaded) ? t(VIEWS[shown.loaded].title) : '';
   return `${title ? `「${title}」` : ''}${t('这个页面还没有开放，会随以后的版本提供。')}`;
 }

@@ -8,13 +8,16 @@ import { paintNavigation } from './navigation.ts';
 import { openPalette } from './palette.ts';
 import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
+import { bindListKeys } from './sessions/focus.ts';
 import { renderSessions, setChatBusy, startSessions } from './sessions/list.ts';
 import { paintSessions } from './sessions/paint.ts';
 import { bindShortcuts, openShortcuts } from './shortcuts.ts';
 import { initSideSplitter } from './splitter.ts';
-import { loadModels, paintStatus, refreshStatus, startStatus } from './status.ts';
+import { loadModels, loadVersion, paintStatus, refreshStatus } from './status.ts';
 import { initSysMenu } from './sys-menu.ts';
 import { isView, type View } from './views.ts';
+
+const STATUS_MS = 30_000;
 
 initSideSplitter();
 watchContentFrame();
@@ -24,6 +27,7 @@ initSysMenu();
 bindAccount();
 bindShortcuts();
 bindDrop();
+bindListKeys();
 listenToPages();
 $('newChat').addEventListener('click', startNewChat);
 $('newFolder').addEventListener('click', () => askFolderName());
@@ -31,9 +35,9 @@ document.addEventListener('davudov:prefs', paintChrome);
 desktopBridge()?.notify?.onOpen?.((id) => {
   if (id) openSession(id);
 });
-startSessions();
-startStatus();
-void loadAccount();
+startSessions(askGateway);
+askGateway();
+setInterval(refreshStatus, STATUS_MS);
 onNavigate(() => {
   paintNavigation();
   setChatBusy(false); // the page that said so is gone
@@ -52,8 +56,8 @@ function startView(): View {
 function listenToPages(): void {
   onMessage('davudov:busy', ({ busy }) => setChatBusy(Boolean(busy)));
   onMessage('davudov:session', ({ id, title }) => {
-    setSession(String(id ?? ''));
-    writeTitle(String(title ?? ''));
+    setSession(String(id ?? ''), String(title ?? ''));
+    writeTitle();
     void renderSessions();
   });
   onMessage('davudov:goto', ({ view }) => view && go(String(view)));
@@ -63,10 +67,16 @@ function listenToPages(): void {
   onMessage('davudov:sessions-cleared', () => void renderSessions());
   onMessage('davudov:config-changed', () => {
     shown.loaded = '';
-    void refreshStatus();
-    void loadModels();
-    void loadAccount();
+    askGateway();
   });
+}
+
+/** Reads anew what the frame says of the gateway: it has come back, or was set up differently. */
+function askGateway(): void {
+  void refreshStatus();
+  void loadModels();
+  void loadVersion();
+  void loadAccount();
 }
 
 /** Everything that the page writes itself, in the language of now. */

@@ -1,5 +1,6 @@
 import { cutUnits } from '#common/text';
 import { store, t, tabStore } from '../kit/index.ts';
+import { loadPage } from './content-frame.ts';
 import { $ } from './dom.ts';
 import { isView, pageOf, VIEWS, type View } from './views.ts';
 
@@ -15,8 +16,13 @@ export const shown = {
   loaded: '',
   /** The session open in the chat view; empty for a new chat. */
   session: tabStore.get(OPEN_KEY) ?? '',
+  /** What the chat page calls the open session; counts until the session is renamed. */
+  called: '',
   titles: new Map<string, string>(),
 };
+
+/** Pages that the title bar's menu opens over any view, by what the content frame holds then. */
+const MENU_PAGES: Record<string, string> = { help: '使用说明', about: '关于' };
 
 let changed: () => void = () => {};
 
@@ -34,11 +40,11 @@ export function go(name: string, initial = false): void {
     return;
   }
   shown.view = name;
-  writeTitle();
   if (shown.loaded !== name) {
     const session = name === 'chat' && shown.session ? `&session=${encodeURIComponent(shown.session)}` : '';
     load(pageOf(name) + session, name);
   }
+  writeTitle();
   changed();
 }
 
@@ -57,27 +63,37 @@ export function openSession(id: string): void {
 function showChat(parameters: string): void {
   shown.view = 'chat';
   paintToolbar('chat');
+  load(pageOf('chat') + parameters, 'chat', !shown.session);
   writeTitle();
-  load(pageOf('chat') + parameters, 'chat');
   changed();
 }
 
-/** Loads a page that is no view of its own; navigation and toolbar stay as they are. */
-export function openPage(name: 'help' | 'about', title: string): void {
+/** Navigation and toolbar stay as they are. */
+export function openMenuPage(name: 'help' | 'about'): void {
   load(`${name}.html?embed=1`, name);
-  $('viewTitle').textContent = t(title);
+  writeTitle();
 }
 
-export function setSession(id: string): void {
+export function setSession(id: string, called = ''): void {
   shown.session = id;
+  shown.called = called;
+  if (called && !shown.titles.has(id)) shown.titles.set(id, called);
   if (id) tabStore.set(OPEN_KEY, id);
   else tabStore.remove(OPEN_KEY);
 }
 
-/** The open session's title, or the view's. A title that the chat page brings counts before the stored one. */
-export function writeTitle(brought = ''): void {
-  const session = shown.view === 'chat' && shown.session ? brought || shown.titles.get(shown.session) : '';
-  const title = session || t(VIEWS[shown.view].title);
+/** Keeps a session's title as the gateway has it. */
+export function takeTitle(id: string, title: string): void {
+  const before = shown.titles.get(id);
+  shown.titles.set(id, title);
+  if (id === shown.session && before && before !== title) shown.called = ''; // renamed, perhaps in another window
+}
+
+/** The open session's title, or the page's. */
+export function writeTitle(): void {
+  const page = MENU_PAGES[shown.loaded];
+  const session = !page && shown.view === 'chat' && (shown.called || shown.titles.get(shown.session));
+  const title = session || t(page ?? VIEWS[shown.view].title);
   $('viewTitle').textContent = cutUnits(title, TITLE_MAX);
   $('viewTitle').title = title;
 }
@@ -88,9 +104,7 @@ function paintToolbar(view: string): void {
   $('marketAdmin').hidden = view !== 'market';
 }
 
-/** Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page. */
-function load(address: string, name: string): void {
+function load(address: string, name: string, write = false): void {
   shown.loaded = name;
-  $('frameNote').hidden = true;
-  $<HTMLIFrameElement>('frame').contentWindow?.location.replace(new URL(address, location.href));
+  loadPage(address, write);
 }

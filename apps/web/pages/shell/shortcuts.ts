@@ -38,6 +38,13 @@ export function bindShortcuts(): void {
   });
 }
 
+/** Lets the keys with Ctrl or Cmd also work while a page in the content frame has the focus. */
+export function hearCommandKeys(page: Document): void {
+  page.addEventListener('keydown', (event) => {
+    if (!event.defaultPrevented && !event.isComposing && runCommandKey(event)) event.preventDefault();
+  });
+}
+
 /** Keys with Ctrl or Cmd work everywhere, also while the palette is open. */
 function runCommandKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (!(ctrlKey || metaKey) || shiftKey || altKey) return false;

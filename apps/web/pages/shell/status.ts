@@ -2,8 +2,6 @@ import { t } from '../kit/index.ts';
 import { api } from './api.ts';
 import { $ } from './dom.ts';
 
-const REFRESH_MS = 30_000;
-
 type Light = 'on' | 'warn' | 'bad';
 
 const status = {
@@ -14,13 +12,6 @@ const status = {
   model: '',
   version: '',
 };
-
-export function startStatus(): void {
-  void refreshStatus();
-  void loadModels();
-  void loadVersion();
-  setInterval(refreshStatus, REFRESH_MS);
-}
 
 /** Reads whether the local side can work, and says so in the title bar and at the foot of the side column. */
 export async function refreshStatus(): Promise<void> {
@@ -48,9 +39,9 @@ export async function loadModels(): Promise<void> {
   paintStatus();
 }
 
-async function loadVersion(): Promise<void> {
+export async function loadVersion(): Promise<void> {
   const reply = await api('/about');
-  status.version = reply.data?.version || '';
+  status.version = reply.data?.version || status.version;
   paintStatus();
 }
 

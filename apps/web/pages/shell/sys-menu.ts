@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import { desktopBridge, layer, t } from '../kit/index.ts';
 import { $ } from './dom.ts';
-import { openPage } from './navigate.ts';
+import { openMenuPage } from './navigate.ts';
 import { openShortcuts } from './shortcuts.ts';
 
 interface Entry {
@@ -34,14 +34,14 @@ const MENUS: Record<string, Entry[]> = {
     { label: '隐藏到托盘', act: control('close') },
   ],
   menuHelp: [
-    { label: '使用说明', act: () => openPage('help', '使用说明') },
+    { label: '使用说明', act: () => openMenuPage('help') },
     { label: '快捷键', act: openShortcuts },
   ],
 };
 
 export function initSysMenu(): void {
   for (const [id, entries] of Object.entries(MENUS)) $(id).addEventListener('click', () => openMenu($(id), entries));
-  $('menuAbout').addEventListener('click', () => openPage('about', '关于'));
+  $('menuAbout').addEventListener('click', () => openMenuPage('about'));
 }
 
 function openMenu(button: HTMLElement, entries: Entry[]): void {

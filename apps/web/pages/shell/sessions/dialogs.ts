@@ -2,7 +2,7 @@ import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
 import { actionDialog, failureText, type Reply, t } from '../../kit/index.ts';
 import { api } from '../api.ts';
-import { shown, startNewChat, writeTitle } from '../navigate.ts';
+import { shown, startNewChat, takeTitle, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';
 import { list } from './list-state.ts';
 import { sessError } from './move.ts';
@@ -29,9 +29,9 @@ async function renameSession(id: string, title: string): Promise<string> {
   const reply = await api(`/sessions/${encodeURIComponent(id)}/rename`, { body: { title } });
   if (reply.message === 'title_required') return t('标题不能为空');
   if (reply.status !== 200) return failure(reply, '重命名失败');
-  shown.titles.set(id, title);
+  takeTitle(id, title);
+  writeTitle();
   list.rows = list.rows.map((row) => (row.id === id ? { ...row, title } : row));
-  if (id === shown.session) writeTitle();
   paintSessions();
   return '';
 }
@@ -45,18 +45,17 @@ export function askDelete(id: string): void {
     danger: true,
     busy: t('正在删除…'),
     back: rowOf(id),
-    run: () => deleteSession(id),
+    async run() {
+      const reply = await api(`/sessions/${encodeURIComponent(id)}`, { method: 'DELETE' });
+      return reply.status === 200 ? '' : failure(reply, '删除失败');
+    },
+    done() {
+      shown.titles.delete(id);
+      list.rows = list.rows.filter((row) => row.id !== id);
+      paintSessions();
+      if (id === shown.session) startNewChat();
+    },
   });
-}
-
-async function deleteSession(id: string): Promise<string> {
-  const reply = await api(`/sessions/${encodeURIComponent(id)}`, { method: 'DELETE' });
-  if (reply.status !== 200) return failure(reply, '删除失败');
-  shown.titles.delete(id);
-  list.rows = list.rows.filter((row) => row.id !== id);
-  paintSessions();
-  if (id === shown.session) startNewChat();
-  return '';
 }
 
 /** Names a new folder, or a folder anew. */

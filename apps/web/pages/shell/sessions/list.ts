@@ -1,9 +1,8 @@
 import type { SessionList } from '#contracts/sessions';
-import { latest, t } from '../../kit/index.ts';
+import { latest } from '../../kit/index.ts';
 import { api } from '../api.ts';
 import { $ } from '../dom.ts';
-import { shown, writeTitle } from '../navigate.ts';
-import { VIEWS } from '../views.ts';
+import { shown, takeTitle, writeTitle } from '../navigate.ts';
 import { isRunning, list, takeList } from './list-state.ts';
 import { paintSessions } from './paint.ts';
 
@@ -16,6 +15,7 @@ const SEARCH_PAUSE_MS = 200;
 const newest = latest();
 let asking = 0;
 let busy = false;
+let gatewayTurned: () => void = () => {};
 
 /** The chat page says that it sends or follows a turn: its session changes faster. */
 export function setChatBusy(now: boolean): void {
@@ -27,32 +27,32 @@ export function setChatBusy(now: boolean): void {
 export async function renderSessions(): Promise<void> {
   const signal = newest();
   const query = $<HTMLInputElement>('sessSearch').value.trim();
-  const limit = list.folders.length ? ALL : SOME;
+  const limit = query || list.folders.length ? ALL : SOME;
   const search = query ? `&q=${encodeURIComponent(query)}` : '';
   asking++;
   const reply = await api<SessionList>(`/sessions?limit=${limit}${search}`, { signal });
   asking--;
   if (signal.aborted) return;
-  if (reply.ok) takeList(reply.data, query, shown.session);
-  else list.state = 'unavailable';
-  for (const { id, title } of reply.ok ? list.rows : []) if (title) shown.titles.set(id, title);
+  const turned = reply.ok === (list.state === 'unavailable');
+  if (reply.ok) {
+    takeList(reply.data, query, shown.session);
+    for (const { id, title } of list.rows) if (title) takeTitle(id, title);
+    writeTitle();
+  } else list.state = 'unavailable';
   paintSessions();
-  writeTitleOnceKnown();
+  if (turned) gatewayTurned();
   // Folders may hold older sessions than the first answer had room for.
   if (limit === SOME && list.folders.length && list.rows.length >= SOME) await renderSessions();
 }
 
-/** A session that was opened before its title was known gets it now. */
-function writeTitleOnceKnown(): void {
-  if (shown.view === 'chat' && $('viewTitle').textContent === t(VIEWS.chat.title)) writeTitle();
-}
-
-export function startSessions(): void {
+/** `onTurn` is called when the gateway stops answering, and when it answers again. */
+export function startSessions(onTurn: () => void): void {
+  gatewayTurned = onTurn;
   bindSearch();
   void renderSessions();
   setInterval(poll, POLL_MS);
   setInterval(() => (busy || list.running.size) && poll(), BUSY_POLL_MS);
-  setInterval(() => list.rows.some(isRunning) && paintSessions(), 1000);
+  setInterval(() => list.state === 'ready' && list.rows.some(isRunning) && paintSessions(), 1000);
 }
 
 /** A slow answer is waited for: asking again would only throw it away. */

@@ -7,6 +7,7 @@ import { $ } from '../dom.ts';
 import { openSession, shown } from '../navigate.ts';
 import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
 import { dragged, dragHandlers } from './drag.ts';
+import { keepFocus } from './focus.ts';
 import { renderSessions } from './list.ts';
 import { isRunning, isWaiting, list, rowsIn } from './list-state.ts';
 import { openFolderMenu, openSessionMenu } from './menus.ts';
@@ -22,7 +23,7 @@ export function paintSessions(): void {
   $('sessCount').title = count;
   const target = $('sessionList');
   target.classList.toggle('over', dragged.over === '');
-  render(list.state === 'unavailable' ? unavailable() : sessions(), target);
+  keepFocus(() => render(html`${sessions()} ${list.state === 'unavailable' ? unavailable() : nothing}`, target));
 }
 
 function countLine(): string {
@@ -38,8 +39,9 @@ function countLine(): string {
     .join(' · ');
 }
 
+/** Stands under what was last known: most of the time the gateway is back before anybody needs the list. */
 function unavailable(): TemplateResult {
-  return html`<p class="note">
+  return html`<p class="note away">
     ${t('会话列表不可用')}
     <button type="button" class="icon small quiet" title=${t('重试')} aria-label=${t('重试')} @click=${renderSessions}>
       ${icon('retry')}
@@ -48,9 +50,11 @@ function unavailable(): TemplateResult {
 }
 
 function sessions(): TemplateResult | typeof nothing {
-  if (list.state === 'loading') return nothing;
+  if (list.state === 'loading') return html`<div class="loading"></div>`;
   if (list.query) return list.rows.length ? rows(list.rows) : note('没有匹配的会话');
-  if (!list.rows.length && !list.folders.length) return note('还没有会话，点右上角 ＋ 新建');
+  if (!list.rows.length && !list.folders.length) {
+    return list.state === 'ready' ? note('还没有会话，点右上角 ＋ 新建') : nothing;
+  }
   const root = rowsIn('');
   return html`
     ${repeat(list.folders, ({ id }) => id, folder)}
@@ -82,6 +86,7 @@ function folder(folder: ChatFolder): TemplateResult {
     <button
       type="button"
       class="folder-head"
+      tabindex="-1"
       aria-expanded=${open}
       title=${`${name}（${inside.length} ${t('个会话；右键可重命名 / 解散')}）`}
       @click=${toggle}
@@ -115,7 +120,7 @@ function row(session: SessionListRow): TemplateResult {
   return html`<div
     class=${classes.filter(Boolean).join(' ')}
     role="listitem"
-    tabindex="0"
+    tabindex="-1"
     draggable="true"
     data-session=${id}
     aria-label=${accessibleName(session)}
@@ -142,7 +147,14 @@ function rowButton(name: IconName, label: string, hint: string, act: () => void)
     event.stopPropagation(); // the row itself would open
     act();
   };
-  return html`<button type="button" class="icon small quiet" title=${t(hint)} aria-label=${t(label)} @click=${click}>
+  return html`<button
+    type="button"
+    class="icon small quiet"
+    tabindex="-1"
+    title=${t(hint)}
+    aria-label=${t(label)}
+    @click=${click}
+  >
     ${icon(name)}
   </button>`;
 }
