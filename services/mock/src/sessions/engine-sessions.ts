@@ -1,14 +1,12 @@
 import fs from 'node:fs';
 import { setImmediate as breathe } from 'node:timers/promises';
 import { installPath } from '#common';
-import { type DshSessionSummary, readSessionBuffer, type SessionFile } from '#runtime';
+import { readSessionBuffer, type SessionFile } from '#runtime';
 import { type SessionFolder, sessionFolders } from '../store/engine-files.ts';
+import { type FileSummary, forgetFile, summariseFile } from './engine-summary.ts';
 
 /** A session as the agent runtime's own file tells it. */
-export interface EngineSessionRow extends DshSessionSummary {
-  frames: number;
-  badFrames: number;
-  lines: number;
+export interface EngineSessionRow extends FileSummary {
   sizeKB: number;
   dir: string;
   file: string;
@@ -44,7 +42,7 @@ export async function readEngineSession(row: EngineSessionRow): Promise<SessionF
 /** Removes a session's folder with everything in it. */
 export async function removeEngineSession(row: EngineSessionRow): Promise<void> {
   await fs.promises.rm(row.dir, { recursive: true, force: true });
-  summaries.delete(row.file);
+  forgetFile(row.file);
   if (lastLook) lastLook.files = lastLook.files.filter(({ dir }) => dir !== row.dir);
 }
 
@@ -53,31 +51,19 @@ interface FoundFile extends SessionFolder {
   size: number;
 }
 
-type Summary = Omit<EngineSessionRow, 'dir' | 'file' | 'replayable' | 'updatedAt'>;
-
-/** Reading a file again is needed only when it has changed. */
-const summaries = new Map<string, { updatedAt: number; summary: Summary }>();
-
 async function rowOf({ name, dir, file, updatedAt, size }: FoundFile): Promise<EngineSessionRow> {
-  const known = summaries.get(file);
-  const summary = known?.updatedAt === updatedAt ? known.summary : await summarise(file, name, size);
-  if (summary) summaries.set(file, { updatedAt, summary });
-  return { ...(summary ?? unreadable(name, size)), dir, file, replayable: true, updatedAt };
+  const place = { sizeKB: Math.round(size / 1024), dir, file, replayable: true, updatedAt } as const;
+  const summary = await summariseFile(file, updatedAt).catch(() => UNREADABLE);
+  return { ...summary, id: summary.id || name, ...place };
 }
 
-async function summarise(file: string, name: string, size: number): Promise<Summary | null> {
-  try {
-    const { summary, frames, badFrames, lines } = readSessionBuffer(await fs.promises.readFile(file));
-    return { ...summary, id: summary.id || name, frames, badFrames, lines, sizeKB: Math.round(size / 1024) };
-  } catch {
-    return null;
-  }
-}
-
-function unreadable(id: string, size: number): Summary {
-  const { summary } = readSessionBuffer(Buffer.alloc(0));
-  return { ...summary, id, title: '（无法解析）', frames: 0, badFrames: 0, lines: 0, sizeKB: Math.round(size / 1024) };
-}
+const UNREADABLE: FileSummary = {
+  ...readSessionBuffer(Buffer.alloc(0)).summary,
+  title: '（无法解析）',
+  frames: 0,
+  badFrames: 0,
+  lines: 0,
+};
 
 /** Looking at more files than this takes longer than an answer may. */
 const MANY = 1000;

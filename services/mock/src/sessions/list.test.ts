@@ -3,9 +3,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
+import { zstdCompressSync } from 'node:zlib';
 import { setEnv, tempDir } from '../../../../tests/support.ts';
 import { cancelJob, createJob } from '../chat/jobs/registry.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
+import { scanDshSessions } from './engine-sessions.ts';
+import { UNTITLED } from './engine-summary.ts';
 import { listSessions } from './list.ts';
 import { recordDeletion, recordRename, recordSession, titleIndex } from './title-index.ts';
 
@@ -65,6 +68,32 @@ test('one list shows what the database, the session files and the index know', a
     (await listSessions({ q: ' ONLY ' })).sessions.map((row) => row.id),
     [id(4)],
   );
+});
+
+test('a session file is read on where it has grown', async (t) => {
+  const { folder } = await start(t);
+  const dir = path.join(folder, 'dsh-home/sessions/--w--', id(1));
+  fs.mkdirSync(dir, { recursive: true });
+  const file = path.join(dir, 'session.v4.jsonl.zstd');
+  const said = (type: string, text: string) => {
+    const content = [{ type: 'text', text }];
+    return { type, data: type === 'user/message' ? { content } : { message: { content } } };
+  };
+  const frame = (line: object) => zstdCompressSync(JSON.stringify(line));
+  const rowAfter = async (bytes: Buffer) => {
+    fs.appendFileSync(file, bytes);
+    const [row] = await scanDshSessions();
+    return [row?.title, row?.userCount, row?.lastAssistant, row?.frames, row?.badFrames];
+  };
+  const question = frame(said('user/message', '水泵'));
+  assert.deepEqual(await rowAfter(frame({ type: 'session', id: id(1) })), [UNTITLED, 0, '', 1, 0]);
+  assert.deepEqual(await rowAfter(question), ['水泵', 1, '', 2, 0]);
+  assert.deepEqual(await rowAfter(frame(said('assistant/message', '两台'))), ['水泵', 1, '两台', 3, 0]);
+  // A frame may be seen while it is being written.
+  assert.deepEqual(await rowAfter(question.subarray(0, 20)), ['水泵', 1, '两台', 4, 1]);
+  assert.deepEqual(await rowAfter(question.subarray(20)), ['水泵', 2, '两台', 4, 0]);
+  const title = { type: 'session/title', data: { title: '巡检' } };
+  assert.deepEqual(await rowAfter(frame(title)), ['巡检', 2, '两台', 5, 0]);
 });
 
 test('what runs is listed first, however short the list', async (t) => {

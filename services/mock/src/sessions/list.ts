@@ -4,6 +4,7 @@ import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contr
 import { runningBySession } from '../chat/jobs/registry.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { type EngineSessionRow, scanDshSessions } from './engine-sessions.ts';
+import { UNTITLED } from './engine-summary.ts';
 import { type IndexEntry, isEngineId, type TitleIndex, titleIndex } from './title-index.ts';
 import { readWorkspace } from './workspace.ts';
 
@@ -13,8 +14,6 @@ const MAX_LIMIT = 500;
 const MIN_READ = 60;
 /** A session whose first turn never ended stays listed this long. */
 const RECENT_MS = 15 * 60_000;
-/** What the agent runtime's files call a session without a title. */
-const UNTITLED = '（空会话）';
 
 /** A row before it is known whether the session runs and where it is filed. */
 type Row = Omit<SessionListRow, 'running' | 'folderId'>;
