@@ -122,8 +122,11 @@ export function readRecentSessions({
   windowMs = 12_000,
   max = 120,
 }: RecentSessions): ChildSessionSummary[] {
-  const folders = [sessionDirName(cwd), sessionDirNameLegacy(cwd)].map((name) => path.join(sessionsRoot, name));
-  const folder = folders.find((one) => fs.existsSync(one)) ?? folders[0]!;
+  // a run that works behind a link knows its folder by the name that the link leads to
+  const places = [cwd, fs.existsSync(cwd) ? fs.realpathSync(cwd) : cwd];
+  const names = [...places.map(sessionDirName), ...places.map(sessionDirNameLegacy)].filter(Boolean);
+  const folder = names.map((name) => path.join(sessionsRoot, name)).find((one) => fs.existsSync(one));
+  if (!folder) return [];
   return namesIn(folder)
     .flatMap((name) => newestSessionFile(path.join(folder, name)))
     .filter(({ changedAt }) => !sinceMs || changedAt >= sinceMs - windowMs)
