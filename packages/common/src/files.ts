@@ -36,7 +36,7 @@ const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const LONGEST_PAUSE_MS = 128;
 
 /** Windows refuses a file while another program has it open, as virus scanners and backups do for a moment. */
-function patiently<T>(act: () => T): T {
+export function patiently<T>(act: () => T): T {
   for (let pauseMs = 1; ; pauseMs *= 2) {
     try {
       return act();

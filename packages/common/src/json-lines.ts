@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import type { WriteOptions } from './files.ts';
+import { patiently, type WriteOptions } from './files.ts';
 import { splitLines } from './processes.ts';
 import { isRecord } from './text.ts';
 
@@ -18,7 +18,7 @@ export function appendLine(file: string, record: unknown, options: WriteOptions 
 export function appendLines(file: string, records: unknown[], options: WriteOptions = {}): void {
   if (records.length === 0) return;
   fs.mkdirSync(path.dirname(file), { recursive: true });
-  const handle = fs.openSync(file, 'a+', options.private ? 0o600 : 0o644);
+  const handle = patiently(() => fs.openSync(file, 'a+', options.private ? 0o600 : 0o644));
   try {
     const lines = records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('');
     const data = Buffer.from(endsOpen(handle) ? `\n${lines}` : lines);
@@ -114,7 +114,7 @@ function lineStart(piece: Buffer, end: number): number {
 /** Null when there is no such file, or none that can be read. */
 function openFile(file: string): number | null {
   try {
-    const handle = fs.openSync(file, 'r');
+    const handle = patiently(() => fs.openSync(file, 'r'));
     if (fs.fstatSync(handle).isFile()) return handle;
     fs.closeSync(handle);
   } catch {}
