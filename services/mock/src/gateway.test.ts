@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
 import http from 'node:http';
+import path from 'node:path';
 import { test } from 'node:test';
 import { startGateway } from '../../../tests/gateway.ts';
-import { serve } from '../../../tests/support.ts';
+import { serve, tempDir, until } from '../../../tests/support.ts';
 
 /** A request whose `Host` is chosen freely, which `fetch` doesn't allow. */
 function ask(url: string, headers: Record<string, string>, method = 'GET'): Promise<{ status: number; body: string }> {
@@ -57,6 +59,7 @@ test('the data plane goes to the data service with a key that no website can bor
   const seen: { url?: string; key?: unknown }[] = [];
   const service = await serve(t, (req, res) => {
     seen.push({ url: req.url, key: req.headers['x-data-api-key'] });
+    if (req.url === '/real/moved') return void res.writeHead(307, { location: '/elsewhere' }).end();
     const capabilities = [{ id: 'pump.status', tool: 'pump_status' }];
     res.end(JSON.stringify({ code: 0, message: 'success', data: { capabilities } }));
   });
@@ -67,8 +70,32 @@ test('the data plane goes to the data service with a key that no website can bor
   assert.deepEqual((await gateway.get('/cap/fan')).body, { code: 4404, message: 'capability_not_found: fan' });
   await gateway.get('/real/points?page=2', { 'x-data-api-key': 'own' });
   assert.deepEqual(seen.at(-1), { url: '/real/points?page=2', key: 'own' });
+  assert.equal((await gateway.get('/real/moved')).body.reason, 'bad_upstream_response');
+  assert.equal(seen.at(-1)!.url, '/real/moved', 'a redirect does not carry the key elsewhere');
   assert.equal((await gateway.send('POST', '/cap/invoke', {})).body.reason, 'capId_required');
   for (const path of ['/dataauth/keys', '/apps/a/grants', '/cap', '/audit/x']) {
     assert.equal((await gateway.get(path)).status, 410, path);
   }
+});
+
+test('a fault that nobody caught ends no other request', async (t) => {
+  const preload = path.join(tempDir(t), 'faulty.mjs');
+  fs.writeFileSync(
+    preload,
+    `import http from 'node:http';
+     const { emit } = http.Server.prototype;
+     http.Server.prototype.emit = function (event, req, ...rest) {
+       if (event === 'request' && req.url === '/health?faulty') {
+         Promise.reject(new Error('loose promise'));
+         process.nextTick(() => { throw new Error('loose callback'); });
+       }
+       return emit.call(this, event, req, ...rest);
+     };`,
+  );
+  const gateway = await startGateway(t, { NODE_OPTIONS: `--import=${preload}` });
+  await gateway.get('/health?faulty');
+  assert.equal((await gateway.get('/health')).status, 200);
+  await until('both faults in the log', () =>
+    ['loose promise', 'loose callback'].every((fault) => gateway.output.some((line) => line.includes(fault))),
+  );
 });

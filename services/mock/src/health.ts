@@ -78,14 +78,15 @@ export function createServicesHealth(settings = healthSettings()) {
   async function servicesHealthCached(): Promise<ServicesHealth> {
     const { environmentId, data, center, env } = servicesConfig();
     const key = [environmentId, data.base, center.base, env.base].join('|');
-    if (latest?.key === key && Date.now() - latest.at < settings.cacheMs) return { ...latest.answer, cached: true };
+    if (latest?.key === key && performance.now() - latest.at < settings.cacheMs)
+      return { ...latest.answer, cached: true };
     const running = inFlight.get(key);
     if (running) return running;
     const pass = servicesHealth();
     inFlight.set(key, pass);
     try {
       const answer = await pass;
-      latest = { at: Date.now(), key, answer };
+      latest = { at: performance.now(), key, answer };
       return answer;
     } finally {
       inFlight.delete(key);

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { describeError, fetchJson, isRecord, readBody, textOf } from '#common';
+import { forwardRequest, isRecord, readBody, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
 import { type Answer, refusal, sendAnswer, success } from './answer.ts';
 
@@ -59,7 +59,7 @@ async function answer(req: IncomingMessage, res: ServerResponse, url: URL, data:
   res.setHeader('x-davudov-auth', 'client-key');
   // The catalog's descriptions are public; everything else needs a key.
   if (!key && !/^\/catalog(\/|$)/.test(pathname)) return refusal(401, 'data_key_missing', KEY_MISSING);
-  return callUpstream(req.method!, pathname + url.search, data, key, body);
+  return callUpstream(req, res, pathname + url.search, data, key, body);
 }
 
 interface CapabilityCall {
@@ -86,7 +86,7 @@ async function answerCapability(
   res.setHeader('x-davudov-auth', 'client-key');
   if (!key) return refusal(401, 'data_key_missing', KEY_MISSING);
   const body = req.method === 'POST' ? await bodyOf(req) : undefined;
-  const ask = (path: string, content: unknown) => callUpstream(req.method!, path + url.search, data, key, content);
+  const ask = (path: string, content: unknown) => callUpstream(req, res, path + url.search, data, key, content);
   if (call.kind === 'list') return ask(CAPABILITIES, body);
   if (call.kind === 'invoke') return ask(`${CAPABILITIES}/${call.id}/invoke`, body);
   if (call.kind === 'invoke-by-body') {
@@ -116,37 +116,47 @@ function decoded(segment: string): string {
 
 /** The JSON body; an empty or damaged one counts as none. */
 async function bodyOf(req: IncomingMessage): Promise<unknown> {
-  try {
-    return JSON.parse((await readBody(req)).toString('utf8'));
-  } catch {
-    return undefined;
-  }
+  return parse((await readBody(req)).toString('utf8'));
 }
 
+/**
+ * One exchange with the data service, which sees nothing of the caller but method and body. A slow answer may take its
+ * time as long as it keeps coming.
+ */
 async function callUpstream(
-  method: string,
+  req: IncomingMessage,
+  res: ServerResponse,
   path: string,
   data: DataSettings,
   key: string,
   body: unknown,
 ): Promise<Answer> {
-  let target: URL;
+  const text = JSON.stringify(body) ?? '';
+  const headers = {
+    ...Object.fromEntries(Object.keys(req.headers).map((name) => [name, null])),
+    accept: 'application/json',
+    'content-type': text ? 'application/json' : null,
+    'x-data-api-key': key || null,
+  };
+  let status: number;
+  let answer: string;
   try {
-    target = new URL(path, new URL(data.base).origin);
+    const target = new URL(path, new URL(data.base).origin);
+    const reply = await forwardRequest(req, res, target, { headers, body: Buffer.from(text), timeoutMs: 15_000 });
+    status = reply.statusCode ?? 502;
+    answer = (await readBody(reply)).toString('utf8');
   } catch (error) {
-    return unreachable(data.base, describeError(error));
+    const message = `数据资产服务不可达（${data.base}）：${transportCode(error)}`;
+    return refusal(503, 'data_service_unreachable', message);
   }
-  const reply = await fetchJson(target, {
-    method,
-    headers: { accept: 'application/json', ...(key ? { 'x-data-api-key': key } : {}) },
-    body: method === 'GET' || method === 'HEAD' ? undefined : body,
-    timeoutMs: 15_000,
-  });
-  if (reply.error) return unreachable(data.base, reply.error);
-  if (!reply.json) return refusal(reply.status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
-  return { status: reply.status, body: reply.json };
+  const json = parse(answer);
+  return json ? { status, body: json } : refusal(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
 }
 
-function unreachable(base: string, error: string): Answer {
-  return refusal(503, 'data_service_unreachable', `数据资产服务不可达（${base}）：${error}`);
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
