@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { cachedFile, installPath, isRecord, newId, readJson, replaceJson, withFileLock } from '#common';
+import { appendLines, cachedFile, installPath, isRecord, newId, readJson, replaceJson, withFileLock } from '#common';
 import type { ApprovalStats, ApprovalStatus, ApprovalTicket, CapabilityParams } from '#contracts/capability';
 
 /** What is held for approval. */
@@ -53,14 +53,18 @@ export function approvalLedger(): ApprovalLedger {
 export function createApprovalLedger(folder: string | null): ApprovalLedger {
   const store = folder ? fileStore(path.join(folder, 'approvals.json')) : memoryStore();
 
-  /** The tickets as they are now. Only when one has just expired does reading write. */
+  /** The tickets as they are now. Only when one has just expired does reading write, and it goes without where it can't. */
   function current(): ApprovalTicket[] {
     const tickets = store.read();
     if (!tickets.some(isOverdue)) return tickets;
-    return store.change((stored) => {
-      const swept = expire(stored);
-      return [swept, swept];
-    });
+    try {
+      return store.change((stored) => {
+        const swept = expire(stored);
+        return [swept, swept];
+      });
+    } catch {
+      return expire(tickets);
+    }
   }
 
   function decide(
@@ -137,8 +141,9 @@ function lifetimeMinutes(): number {
   return minutes > 0 && Number.isFinite(minutes) ? minutes : 30;
 }
 
+/** An end that cannot be read has passed. */
 function isOverdue({ status, expiresAt }: ApprovalTicket): boolean {
-  return status === 'pending' && Date.parse(expiresAt) < Date.now();
+  return status === 'pending' && !(Date.parse(expiresAt) >= Date.now());
 }
 
 /** Gives the same list when nothing has expired. */
@@ -156,7 +161,7 @@ interface TicketStore {
 function fileStore(file: string): TicketStore {
   const read = cachedFile((name) => {
     const { approvals } = readJson<{ approvals?: unknown }>(name, {}, isRecord);
-    return Array.isArray(approvals) ? (approvals as ApprovalTicket[]) : [];
+    return Array.isArray(approvals) ? (approvals.filter(isRecord) as unknown as ApprovalTicket[]) : [];
   });
   return {
     read: () => read(file),
@@ -164,10 +169,21 @@ function fileStore(file: string): TicketStore {
       withFileLock(file, () => {
         const before = read(file);
         const [after, answer] = edit(before);
-        if (after !== before) replaceJson(file, { approvals: after }, { check: isRecord });
+        if (after !== before) replaceJson(file, { approvals: archiveClosed(file, after) }, { check: isRecord });
         return answer;
       }),
   };
+}
+
+/** Every change rewrites the ledger, and every look-up goes through it. */
+const MAX_TICKETS = 1000;
+
+/** Moves the oldest closed tickets into a log beside the ledger, which goes on telling who approved them. */
+function archiveClosed(file: string, tickets: ApprovalTicket[]): ApprovalTicket[] {
+  const surplus = Math.max(0, tickets.length - MAX_TICKETS);
+  const old = new Set(tickets.filter(({ status }) => status !== 'pending').slice(0, surplus));
+  appendLines(path.join(path.dirname(file), 'approvals-closed.jsonl'), [...old]);
+  return tickets.filter((ticket) => !old.has(ticket));
 }
 
 function memoryStore(): TicketStore {
