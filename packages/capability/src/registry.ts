@@ -1,28 +1,33 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, isRecord } from '#common';
+import { cachedFile, codeRoot, isRecord } from '#common';
 import type { CapabilityEntry } from '#contracts/capability';
 import { handlerOf } from './handlers.ts';
 
 export interface CapabilityRegistry {
   readonly file: string;
-  /** Reads the catalogue, at every call, so that an edited file takes effect at once. */
-  load(): { source: Record<string, unknown>; capabilities: CapabilityEntry[] };
+  /** The catalogue as the file is now: an edited one takes effect at once. */
+  load(): Catalog;
+}
+
+interface Catalog {
+  source: Record<string, unknown>;
+  capabilities: CapabilityEntry[];
 }
 
 /** The catalogue that comes with the program. */
 export const SHIPPED_CATALOG = path.join(codeRoot, 'services/mock/src/real/capabilities-06-07.json');
 
 export function createRegistry(file: string): CapabilityRegistry {
-  return {
-    file,
-    load() {
-      const source: unknown = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
-      if (!isRecord(source)) throw new Error(`no capability catalogue: ${file}`);
-      const entries = Array.isArray(source.capabilities) ? source.capabilities : [];
-      return { source, capabilities: entries.map(loadEntry) };
-    },
-  };
+  const read = cachedFile(readCatalog);
+  return { file, load: () => read(file) };
+}
+
+function readCatalog(file: string): Catalog {
+  const source: unknown = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+  if (!isRecord(source)) throw new Error(`no capability catalogue: ${file}`);
+  const entries = Array.isArray(source.capabilities) ? source.capabilities : [];
+  return { source, capabilities: entries.map(loadEntry) };
 }
 
 function loadEntry(entry: Partial<CapabilityEntry>): CapabilityEntry {
