@@ -21,6 +21,21 @@ export interface AuditSink {
 /** Records how a call ended, and gives the record's id. */
 export type Reporter = (ending: CallRecord) => Promise<string | undefined>;
 
+const underWay = new Set<Reporter>();
+process.on('exit', () => {
+  for (const report of underWay) report({ outcome: 'error', reason: 'interrupted' });
+});
+
+/** Waits for a call's work. When the process is ended meanwhile, a device may still act on it, so the call is recorded. */
+export async function watched<T>(report: Reporter, work: Promise<T>): Promise<T> {
+  underWay.add(report);
+  try {
+    return await work;
+  } finally {
+    underWay.delete(report);
+  }
+}
+
 /** Begins the record of a call, and its clock. A log that fails never changes what becomes of the call. */
 export function reportCall(audit: AuditSink | null, call: CallRecord): Reporter {
   const start = performance.now();

@@ -36,7 +36,8 @@ export function authorize(
 ): Permit {
   const { appId = null, dataGrant, actor = null } = context;
   const capabilityId = entry.id;
-  if (dataGrant) {
+  // A registered app has rights of its own. They must not open to its key what the end of its data grant has closed.
+  if (dataGrant || (context.auth === 'key' && appId && guard.isRegistered(appId))) {
     const scope = checkScope(dataGrant, { capabilityId, deviceCode: deviceOf(params) });
     if (!scope.ok) {
       const message = '数据范围不足：请求的数据资产不在该应用授权范围内';

@@ -1,6 +1,6 @@
 import type { CapabilityParams, EngineDevice } from '#contracts/capability';
 import type { EngineClient } from './engine-client.ts';
-import { EngineError } from './errors.ts';
+import { EngineError, type ErrorKind, WRITE_IN_DOUBT } from './errors.ts';
 
 export interface CapabilityHandler {
   run(engine: EngineClient, params?: CapabilityParams, options?: RunOptions): Promise<Record<string, unknown>>;
@@ -70,8 +70,16 @@ async function setProperty(engine: EngineClient, params: CapabilityParams = {}, 
     return { ...write, currentValue: property.value, executed: false, reason: 'write_requires_approval', note };
   }
   if (value === undefined || value === null) throw new EngineError('bad_request', 'value is required');
-  await engine.setProperty(deviceCode, code, value);
+  await engine.setProperty(deviceCode, code, value).catch(explainDoubt);
   return { ...write, previousValue: property.value, executed: true };
+}
+
+const NO_CLEAR_ANSWER: ErrorKind[] = ['unreachable', 'bad_response', 'http_error'];
+
+/** Only the engine's own refusal says that a write was not carried out. */
+function explainDoubt(error: unknown): never {
+  if (!(error instanceof EngineError) || !NO_CLEAR_ANSWER.includes(error.kind)) throw error;
+  throw new EngineError(error.kind, `${error.message}；${WRITE_IN_DOUBT}`, { ...error.detail, inDoubt: true });
 }
 
 function nameOf({ deviceCode, deviceName }: EngineDevice) {

@@ -11,6 +11,7 @@ import {
   createCapabilityService,
   seedDemoAuthz,
 } from '#capability';
+import { codeRoot, runChild } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
 import type { DataGrant } from '#contracts/dataauth';
 import { startEngine } from '#doubles/engine';
@@ -57,6 +58,8 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
   const read = { deviceCode: PUMP };
   const props = 'device.get_properties';
   const byData = { appId: 'bought-app', keyId: 'k_1', auth: 'key', dataGrant: dataGrant('write') } as const;
+  const trusted = { permission: 'full', permissionTrusted: true };
+  const ended = { ...trusted, appId: 'demo-app', auth: 'key', dataGrant: null } as const;
   const cases: [string, string, object, CallContext, string, string | undefined][] = [
     ['a read', props, read, { appId: 'demo-app' }, 'success', undefined],
     ['a read by tool name', 'device_list', {}, { appId: 'demo-app' }, 'success', undefined],
@@ -70,6 +73,8 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
     ['known by its key', props, read, byData, 'success', undefined],
     ['a write known by key', 'device.set_property', WRITE, byData, 'approval_required', 'approval_required'],
     ['beyond its data', props, read, { ...byData, dataGrant: dataGrant('read', 'CCTV') }, 'denied', 'out_of_scope'],
+    ['its data grant ended', 'device.list', {}, { ...byData, dataGrant: null }, 'denied', 'unauthorized_app'],
+    ['the same, with grants of its own', 'device.set_property', WRITE, ended, 'denied', 'out_of_scope'],
     ['no such capability', 'device.fly', {}, { appId: 'demo-app' }, 'error', 'capability_not_found'],
     ['a read, read-only', 'device.list', {}, { appId: 'demo-app', permission: 'readonly' }, 'success', undefined],
     [
@@ -151,6 +156,23 @@ test('an approved write reaches the engine; when the engine fails, the ticket st
   await assert.rejects(service.executeApproved(second), { kind: 'bad_response' });
   assert.equal(approvals.get(second.id)!.status, 'approved');
   assert.deepEqual([records.at(-1)!.outcome, records.at(-1)!.reason], ['error', 'bad_response']);
+});
+
+test('a process that ends in the middle of a write still records who wrote', async (t) => {
+  const engine = await startEngine(t, { device: PUMP });
+  const script = `const { createCapabilityService } = await import('#capability');
+    const { fetch } = globalThis;
+    globalThis.fetch = (url, options) => String(url).endsWith('/set') ? process.exit() : fetch(url, options);
+    const audit = { append: (record) => void console.log(JSON.stringify(record)) };
+    const context = { appId: 'demo-app', actor: 'li', permission: 'full', permissionTrusted: true };
+    await createCapabilityService({ audit }).invoke('device.set_property', ${JSON.stringify(WRITE)}, context);`;
+  const env = { ...process.env, ENGINE_BASE: engine.url };
+  const { stdout } = await runChild(process.execPath, ['--input-type=module', '-e', script], { env, cwd: codeRoot });
+  const { capabilityId, deviceCode, actor, outcome, reason } = JSON.parse(stdout);
+  assert.deepEqual(
+    [capabilityId, deviceCode, actor, outcome, reason],
+    ['device.set_property', PUMP, 'li', 'error', 'interrupted'],
+  );
 });
 
 test('with authorization off everybody is served, and a write is only checked', async (t) => {

@@ -11,7 +11,7 @@ import type {
   HeldCall,
 } from '#contracts/capability';
 import { type ApprovalLedger, approvalLedger } from './approvals.ts';
-import { type AuditSink, type CallRecord, type Reporter, reportCall, summarizeParams } from './audit-trail.ts';
+import { type AuditSink, type CallRecord, type Reporter, reportCall, summarizeParams, watched } from './audit-trail.ts';
 import { authorize, type CallContext, deviceOf, type Permit } from './authorize.ts';
 import { createEngineClient, type EngineClient } from './engine-client.ts';
 import { CAP_ERRORS, EngineError, errorKind } from './errors.ts';
@@ -103,8 +103,8 @@ async function invoke(
   const entry = registry.load().capabilities.find(({ id, tool }) => id === capabilityId || tool === capabilityId);
   const { appId = null, keyId = null, auth = null } = context;
   const report = reportCall(audit, {
-    ...{ appId, keyId, auth, capabilityId },
-    ...(entry && describeEntry(entry)),
+    ...{ appId, keyId, auth },
+    ...describeEntry(entry, capabilityId),
     deviceCode: deviceOf(params),
     params: summarizeParams(params),
   });
@@ -152,17 +152,19 @@ async function execute(
 ): Promise<ExecutedCall> {
   const { appId = null, actor = null } = context;
   const matchedGrantId = permit?.matchedGrantId ?? null;
-  const record: CallRecord = { matchedGrantId, ...(permit?.autoApproved && { autoApproved: true }) };
+  // A write that failed may have reached its device, so the record names the person then as well.
+  const record: CallRecord = { actor, matchedGrantId, ...(permit?.autoApproved && { autoApproved: true }) };
+  const reportRun: Reporter = (ending) => report({ ...record, ...ending });
   let result: Record<string, unknown>;
   try {
-    result = await handler.run(engine, params, { authorized: permit !== null });
+    result = await watched(reportRun, handler.run(engine, params, { authorized: permit !== null }));
   } catch (error) {
     const kind = errorKind(error);
-    await report({ outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]), ...record });
+    await reportRun({ outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]) });
     throw error;
   }
   const elapsedMs = Math.round(performance.now() - startedAt);
-  const traceId = await report({ outcome: 'success', actor, ...record });
+  const traceId = await reportRun({ outcome: 'success' });
   return {
     capability: summaryOf(entry),
     appId,
@@ -181,13 +183,13 @@ async function executeApproved(parts: Parts, ticket: ApprovalTicket): Promise<Ap
   if (!handler) throw missing(entry, capabilityId);
   const report = reportCall(audit, {
     ...{ appId, keyId: null, auth: 'approval', approvalId },
-    ...describeEntry(entry),
+    ...describeEntry(entry, capabilityId),
     deviceCode,
     params: summarizeParams(params),
   });
   let result: Record<string, unknown>;
   try {
-    result = await handler.run(engine, params, { authorized: true });
+    result = await watched(report, handler.run(engine, params, { authorized: true }));
   } catch (error) {
     await report({ outcome: 'error', reason: error instanceof EngineError ? error.kind : 'error' });
     throw error;
@@ -212,6 +214,7 @@ function summaryOf({ id, title, access, sensitivity }: CapabilityEntry): Capabil
   return { id, title, access, sensitivity };
 }
 
-function describeEntry({ id, title, access, sensitivity }: CapabilityEntry): CallRecord {
+function describeEntry(entry: CapabilityEntry | undefined, capabilityId: string): CallRecord {
+  const { id = capabilityId, title = null, access = null, sensitivity = null } = entry ?? {};
   return { capabilityId: id, capabilityTitle: title, access, sensitivity };
 }

@@ -1,4 +1,5 @@
 import { cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
 import { summarize } from './device-summary.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
@@ -43,8 +44,10 @@ async function invoke(settings: ToolSettings, capabilityId: string, args: ToolAr
     body: args,
     timeoutMs: CALL_LIMIT_MS,
   });
-  if (reply.error) throw new Error(reply.detail || reply.error);
-  return reply;
+  if (!reply.error) return reply;
+  const words = reply.detail || reply.error;
+  const inDoubt = capabilityId === 'device.set_property' && reply.error !== 'ECONNREFUSED';
+  throw new Error(inDoubt ? `${words}；${WRITE_IN_DOUBT}` : words);
 }
 
 function identity({ target, legacyAppId, app }: ToolSettings): Record<string, string> {

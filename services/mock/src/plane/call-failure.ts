@@ -30,8 +30,10 @@ export function callFailure(error: unknown): Answer {
   }
   const kind = error instanceof EngineError ? error.kind : 'internal';
   const code = CAP_ERRORS[kind];
-  // Without a data service there is usually no engine either, and no engine's fault to report.
-  if (kind === 'unreachable' && dataServiceMissing()) {
+  // Without a data service there is usually no engine either, and no engine's fault to report. One that was sent a write
+  // had answered just before.
+  const inDoubt = error instanceof EngineError && error.detail?.inDoubt === true;
+  if (kind === 'unreachable' && !inDoubt && dataServiceMissing()) {
     const reason = 'data_service_not_configured';
     return { status: 503, body: { code, reason, message: NOT_CONFIGURED_MESSAGE, kind: 'not_configured' } };
   }

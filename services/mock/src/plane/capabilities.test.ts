@@ -3,10 +3,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { verifyChain } from '#audit';
+import { SHIPPED_CATALOG } from '#capability';
 import { replaceFile } from '#common';
-import { startEngine } from '#doubles/engine';
+import { engineListener, startEngine } from '#doubles/engine';
 import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
-import { freePort, tempDir } from '../../../../tests/support.ts';
+import { freePort, serve, tempDir } from '../../../../tests/support.ts';
 
 const PUMP = 'K0801AB-DUV-01-02';
 const ADMIN = { 'x-data-auth-admin': 'admin-secret' };
@@ -146,7 +147,9 @@ test('a call outside its hours is refused with the reason', async (t) => {
 });
 
 test('who may call, and how a refusal is told', async (t) => {
-  const { gateway } = await startPlane(t, { MOCK_TOKENS: 'one' });
+  const catalog = path.join(tempDir(t), 'capabilities.json');
+  fs.writeFileSync(catalog, fs.readFileSync(SHIPPED_CATALOG, 'utf8').replace('device_set_property', 'pump_switch'));
+  const { gateway } = await startPlane(t, { MOCK_TOKENS: 'one', CAPABILITY_FILE: catalog });
   const key = await keyFor(gateway);
   const viewer = signIn(gateway, 'guest', 'viewer');
   const elsewhere = { 'x-data-api-key': key['x-data-api-key']!.replace('dev-cloud-gz', 'other') };
@@ -158,6 +161,7 @@ test('who may call, and how a refusal is told', async (t) => {
     ['a text that is no key', read, {}, { 'x-data-api-key': 'abc' }, 400, 400, 'invalid_key'],
     ['an unknown key', read, {}, elsewhere, 401, 401, 'unauthorized_app'],
     ['a viewer who writes', '/cap/invoke', { capId: 'device_set_property' }, viewer, 403, 4403, 'role_viewer'],
+    ['a viewer who writes by another name', '/cap/pump_switch/invoke', WRITE, viewer, 403, 4403, 'role_viewer'],
     ['a viewer who controls', '/cap/invoke', { capId: 'fan.control' }, viewer, 403, 4403, 'role_viewer'],
     ['a viewer asking by path', '/cap/fan.control/invoke', {}, viewer, 404, 4404, undefined],
     ['no device', read, undefined, key, 403, 4403, 'device_not_allowed'],
@@ -190,8 +194,22 @@ test('an engine that is away is no fault where nothing was set up', async (t) =>
   }
 });
 
+const TRUSTED = { CAP_PERMISSION: ' Full ', CAP_PERMISSION_TRUSTED: '1' };
+
+test('a write that the engine took without an answer is not called a missing engine', async (t) => {
+  const station = engineListener(PUMP);
+  const engine = await serve(t, (req, res) => (req.url?.endsWith('/set') ? res.destroy() : station(req, res)));
+  const { gateway } = await startPlane(t, { ...TRUSTED, ENGINE_BASE: engine });
+  const key = { ...(await keyFor(gateway)), ...signIn(gateway, 'li', 'operator') };
+  const { status, body } = await gateway.send('POST', '/cap/device.set_property/invoke', WRITE, key);
+  assert.deepEqual([status, body.code, body.kind, body.reason], [503, 4503, 'unreachable', undefined]);
+  assert.match(body.message, /^unreachable: engine unreachable: .*；写入可能已生效，请先核对设备状态$/);
+  const { outcome, actor } = (await gateway.get('/audit')).body.data.records[0];
+  assert.deepEqual([outcome, actor], ['error', 'li']);
+});
+
 test('a trusted gateway executes writes at once', async (t) => {
-  const { engine, gateway } = await startPlane(t, { CAP_PERMISSION: ' Full ', CAP_PERMISSION_TRUSTED: '1' });
+  const { engine, gateway } = await startPlane(t, TRUSTED);
   const reply = await gateway.send('POST', '/cap/device.set_property/invoke', WRITE, await keyFor(gateway));
   assert.deepEqual([reply.status, reply.body.data.executed], [200, true]);
   assert.equal(engine.writes().length, 1);

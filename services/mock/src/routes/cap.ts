@@ -1,5 +1,6 @@
 import { isRecord, type RouteContext, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
+import type { CapabilityEntry } from '#contracts/capability';
 import { resolveActor } from '../accounts/current.ts';
 import { type Answer, answerRoute, refusal, success } from '../plane/answer.ts';
 import { callFailure } from '../plane/call-failure.ts';
@@ -28,11 +29,12 @@ async function explained(answer: () => Answer | Promise<Answer>): Promise<Answer
   }
 }
 
-/** A viewer may call nothing whose name has one of `writeWords` in it. */
+/** A viewer may call nothing that writes, nor anything whose name has one of `writeWords` in it. */
 async function invoke({ req }: RouteContext, capId: string, params: unknown, writeWords: string[]): Promise<Answer> {
   const app = await appContext(req);
   const { username: actor, role } = resolveActor(req);
-  if (role === 'viewer' && writeWords.some((word) => capId.includes(word))) {
+  const isWrite = () => writeWords.some((word) => capId.includes(word)) || entryOf(capId)?.access === 'write';
+  if (role === 'viewer' && isWrite()) {
     return refusal(403, 'role_viewer', 'viewer 角色无写权限', undefined, 4403);
   }
   const context = { ...app, ...permissionTier(), actor };
@@ -40,8 +42,12 @@ async function invoke({ req }: RouteContext, capId: string, params: unknown, wri
   return success(result, result.requiresApproval ? 202 : 200);
 }
 
+function entryOf(capId: string): CapabilityEntry | undefined {
+  return SERVICE.list().capabilities.find(({ id, tool }) => id === capId || tool === capId);
+}
+
 function findCapability(capId: string): Answer {
-  const entry = SERVICE.list().capabilities.find(({ id, tool }) => id === capId || tool === capId);
+  const entry = entryOf(capId);
   if (entry) return success(entry);
   return { status: 404, body: { code: 4404, message: `capability_not_found: ${capId}` } };
 }
