@@ -81,6 +81,13 @@ function log(text: string): void {
   console.log(`[davudov-mock] ${text}`);
 }
 
+// A broken pipe means that whoever started the gateway is gone; a full disk only costs its log.
+for (const stream of [process.stdout, process.stderr]) {
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code === 'EPIPE') process.exit();
+  });
+}
+
 // Leaving through `exit` lets every feature end the children that it started.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0));
 
