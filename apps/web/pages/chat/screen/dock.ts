@@ -24,6 +24,7 @@ function isOpen(): boolean {
 function togglePanel(): void {
   store.set(OPEN_KEY, isOpen() ? 'off' : 'on');
   applyPanel();
+  $(isOpen() ? 'dockCollapse' : 'panelBtn')?.focus(); // the pressed button has gone
 }
 
 function applyPanel(): void {
