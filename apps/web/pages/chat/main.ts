@@ -1,6 +1,6 @@
 import '../kit/page.ts';
 import { store } from '../kit/index.ts';
-import { $ } from './messages/index.ts';
+import { $, refocus } from './messages/index.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
 import { initDock } from './screen/dock.ts';
 import { bindKeys } from './screen/keys.ts';
@@ -9,7 +9,7 @@ import { bindSuggestions, renderEmptyState } from './screen/suggestions.ts';
 import { bindTurnActions } from './screen/turn-buttons.ts';
 import { cacheKeyFor, readCache } from './turns/chat-cache.ts';
 import { pumpQueue, send, sendText } from './turns/chat-composer.ts';
-import { addHistoryDivider, renderCached, switchSession } from './turns/chat-history.ts';
+import { addHistoryDivider, renderCached, settleHistory, switchSession } from './turns/chat-history.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { clearQueueStore } from './turns/chat-queue.ts';
 import { isSessionId, jobAborts, S, setSession } from './turns/chat-state.ts';
@@ -35,6 +35,7 @@ bindSuggestions();
 initDock();
 initQueueUi();
 showRuntimeState();
+refocus();
 window.addEventListener('pagehide', () => {
   for (const abort of jobAborts.values()) abort.abort(); // the jobs themselves go on at the gateway
 });
@@ -44,7 +45,7 @@ start();
 async function start(): Promise<void> {
   if (S.sessionId) await switchSession(S.sessionId);
   else showNewWork();
-  await maybeAttachRunningJob();
+  if (!(await maybeAttachRunningJob())) settleHistory();
   S.ready = true;
   pumpQueue();
   if (question) sendText(question);

@@ -16,19 +16,20 @@ export interface MessageAttachment {
   relPath: string;
 }
 
-/** Appends a bubble to the conversation and shows it. */
+/** Appends a bubble to the conversation and shows it. `at`: when it was said; 0 when nobody knows any more. */
 export function addMsg(
   role: BubbleRole,
   text: string,
   meta = '',
   attachments: MessageAttachment[] = [],
   artifacts: ArtifactInput[] = [],
+  at = Date.now(),
 ): HTMLElement {
   const bubble = document.createElement('div');
   bubble.className = `msg ${role}`;
   render(
-    html`${role === 'bot' ? html`${msgHead()}<div class="body"></div>` : userHtml(text, attachments)}
-      ${meta ? html`<div class="meta">${meta}</div>` : nothing} ${actionsRow(role)}`,
+    html`${role === 'bot' ? html`${msgHead(at)}<div class="body"></div>` : userHtml(text, attachments)}
+      ${meta ? html`<div class="meta">${meta}</div>` : nothing} ${actionsRow(role, at)}`,
     bubble,
   );
   if (role === 'bot') showAnswer(bubble, text, artifacts);
@@ -38,22 +39,31 @@ export function addMsg(
 }
 
 /** Appends a line of the system's own, which must not look like the model's words. */
-export function addNotice(text: string): void {
+export function addNotice(text: string): HTMLElement {
   const line = document.createElement('div');
   line.className = 'msg-notice';
   line.textContent = text;
   $('msgs')?.append(line);
   scrollToEnd();
+  return line;
 }
 
-export function msgHead(): TemplateResult {
-  return html`<div class="msg-head"><b>Tarnello</b> · <time>${clockTime()}</time></div>`;
+export function msgHead(at = Date.now()): TemplateResult {
+  return html`<div class="msg-head"><b>Tarnello</b>${at ? html` · <time>${timeOf(at)}</time>` : nothing}</div>`;
+}
+
+/** The time of day, with the date before it when that is not today. */
+function timeOf(at: number): string {
+  const date = new Date(at);
+  const today = date.toDateString() === new Date().toDateString();
+  const day = today ? '' : `${date.toLocaleDateString('zh-CN', { month: 'numeric', day: 'numeric' })} `;
+  return day + clockTime(date);
 }
 
 /** The buttons carry no handlers of their own: the page's act on them. */
-export function actionsRow(role: BubbleRole = 'bot'): TemplateResult {
+export function actionsRow(role: BubbleRole = 'bot', at = Date.now()): TemplateResult {
   return html`<div class="msg-actions">
-    <time>${clockTime()}</time>
+    <time>${at ? timeOf(at) : nothing}</time>
     <button type="button" class="msg-copy" aria-label="复制" data-tip="复制">${ICON_COPY}</button>
     <button type="button" class="msg-quote" aria-label="引用这条消息" data-tip="引用">引用</button>
     ${role === 'bot' ? feedbackButtons() : nothing}

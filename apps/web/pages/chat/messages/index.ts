@@ -14,7 +14,7 @@ export {
   type MessageAttachment,
   msgHead,
 } from './chat-msg.ts';
-export { $, followEnd, scrollToEnd } from './conversation.ts';
+export { $, followEnd, refocus, scrollToEnd } from './conversation.ts';
 export { ICON_COPY, ICON_REGEN, ICON_THUMB } from './icons.ts';
 export { type MdOptions, md, renderMentions } from './markdown/render.ts';
 export { type MdStream, streamMd } from './markdown/stream.ts';

@@ -1,5 +1,5 @@
 import { tellShell } from '../../kit/index.ts';
-import { $ } from '../messages/index.ts';
+import { $, refocus } from '../messages/index.ts';
 import { redrawQueue } from './chat-queue.ts';
 import { S } from './chat-state.ts';
 
@@ -23,6 +23,7 @@ export function leaveBusy(): void {
   S.abortCtrl = null;
   tellShell({ type: 'davudov:busy', busy: false }, location.origin);
   setComposerBusy(false);
+  refocus();
 }
 
 /** Sending is never blocked: while a turn runs, a message waits in the queue. */

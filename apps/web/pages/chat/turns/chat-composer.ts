@@ -1,6 +1,5 @@
 import { store } from '../../kit/index.ts';
 import { $, addNotice } from '../messages/index.ts';
-import { leaveBusy } from './chat-busy.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
 import {
   clipText,
@@ -38,10 +37,13 @@ export function send(): void {
   add({ text });
 }
 
-/** Puts words into the composer and sends them. */
+/** Sends a ready-made question. What the user was writing stays in the composer. */
 export function sendText(text: string): void {
-  ($('input') as HTMLTextAreaElement).value = text;
+  const input = $('input') as HTMLTextAreaElement;
+  const draft = input.value;
+  input.value = text;
   send();
+  if (draft.trim()) input.value = draft;
 }
 
 /** Carries out an approved plan. */
@@ -70,14 +72,13 @@ function add(item: SendPayload): void {
   pumpQueue();
 }
 
-/** Repeats or carries on the last turn. Not queued: it adds no message. */
-export async function sendAgain(sending: Exclude<Sending, { do: 'send' }>): Promise<void> {
-  if (S.busy) return;
+/** Repeats an ended turn or carries it on. Not queued: the user did not write it. */
+export async function sendAgain(sending: Sending, instead?: HTMLElement): Promise<void> {
+  if (S.busy || !S.ready) return;
   try {
-    await sendNow(sending);
+    await sendNow(sending, instead);
   } catch (fault) {
-    leaveBusy();
-    addNotice(`${sending.do === 'retry' ? '重试' : '继续'}失败：${messageOf(fault)}`);
+    addNotice(`${sending.do === 'send' ? '重试' : '继续'}失败：${messageOf(fault)}`);
   }
   pumpQueue();
 }
@@ -101,7 +102,8 @@ async function dispatch(item: QueueItem): Promise<void> {
   takeQueueItem(item.id); // before anything is posted, so that it can never go out twice
   if (!item.planContext && !isProgrammatic(item)) {
     if (isDuplicate(item.text)) {
-      return addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
+      addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
+      return;
     }
     store.setJson(LAST_SEND_KEY, { text: item.text, at: Date.now() });
   }
@@ -109,7 +111,6 @@ async function dispatch(item: QueueItem): Promise<void> {
   try {
     await sendNow({ do: 'send', turn });
   } catch (fault) {
-    leaveBusy();
     console.warn('[davudov] 排队消息发送失败：', fault);
     addNotice(`这条排队消息发送失败：${messageOf(fault)}，队列继续。`);
   }
@@ -123,6 +124,8 @@ function isDuplicate(text: string): boolean {
 
 const messageOf = (fault: unknown) => (fault instanceof Error ? fault.message : String(fault));
 
+let interruptTimer = 0;
+
 /** Stops the current turn so that this message goes next. */
 export async function interruptQueueItem(id: string): Promise<void> {
   moveQueueItemTop(id);
@@ -130,8 +133,8 @@ export async function interruptQueueItem(id: string): Promise<void> {
   if (!S.busy) return pumpQueue();
   S.interrupting = true;
   redrawQueue();
-  setTimeout(() => {
-    if (!S.interrupting) return;
+  clearTimeout(interruptTimer);
+  interruptTimer = window.setTimeout(() => {
     S.interrupting = false; // the stopped turn never wound down; the message stays first in line
     redrawQueue();
   }, INTERRUPT_MS);

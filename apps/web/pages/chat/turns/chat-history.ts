@@ -1,4 +1,3 @@
-import { html, nothing, render } from 'lit';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
 import { failureText, request } from '../../kit/index.ts';
@@ -14,8 +13,8 @@ import {
 import { MOCK_BASE } from './chat-api.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
 import { announce } from './chat-session.ts';
-import { historyState, S, setSession } from './chat-state.ts';
-import { goToModelSettings, TURN_ACTION, type TurnAction } from './run-outcome.ts';
+import { historyState, setSession } from './chat-state.ts';
+import { CUT_OFF, offerRetry } from './run-outcome.ts';
 
 /** One bubble of the history. Answers that followed one another in one turn make one row. */
 export interface HistoryRow {
@@ -30,6 +29,8 @@ export interface HistoryRow {
   trace: TraceStep[];
   source: 'schedule' | '';
   goal?: { goalId: string; round: number };
+  /** When it was said; 0 when nobody wrote that down. */
+  at: number;
 }
 
 const CACHED_QUESTIONS = 20;
@@ -73,7 +74,7 @@ function drawMissingQuestions(cached: ChatCacheEntry[]): void {
   const newest = missing.slice(-CACHED_QUESTIONS);
   if (newest.length === 0) return;
   addNotice(`以下 ${newest.length} 条为本地缓存（服务端尚未落盘，通常是刚发出/正在跑的那一轮）`);
-  for (const { text, meta } of newest) addMsg('user', text, meta);
+  for (const { text, meta } of newest) addMsg('user', text, meta, [], [], 0);
 }
 
 /** Draws the stored history and tells whether it came from the chat database or from session files. */
@@ -82,13 +83,23 @@ export async function renderHistory(id: string): Promise<SessionReplay['source']
   if (!reply.body) throw new Error(failureText(reply));
   clearMessages();
   const merged = mergeHistory(reply.data?.messages ?? []);
-  Object.assign(historyState, { n: merged.length, merged });
-  merged.forEach((row, index) => {
-    drawRow(row);
-    if (row.status === 'failed')
-      addFailureActions(questionOf(merged, index), replayStateText(row), row === merged.at(-1));
-  });
+  const n = merged.length - (openAnswer(merged) ? 1 : 0);
+  Object.assign(historyState, { n, merged });
+  for (let index = 0; index < n; index++) drawRow(merged, index);
   return reply.data?.source === 'db' ? 'db' : 'dsh';
+}
+
+/** The answer that was still being written when the history was read. Its job draws it, if there is one. */
+function openAnswer(rows: HistoryRow[]): HistoryRow | undefined {
+  return rows.at(-1)?.status === 'running' ? rows.at(-1) : undefined;
+}
+
+/** No turn runs: an answer that is still open was cut off, and a question that was never stored can be sent again. */
+export function settleHistory(): void {
+  const { n, merged } = historyState;
+  if (openAnswer(merged)) drawRow(merged, n);
+  const input = $('input') as HTMLTextAreaElement | null;
+  if (merged.length === 0 && input && !input.value.trim()) input.value = lastQuestion();
 }
 
 /** What the agent runtime wrote for the model alone. */
@@ -126,6 +137,7 @@ function rowOf(message: ReplayMessage): HistoryRow {
     trace: answer?.trace ?? [],
     source: user?.source ?? '',
     goal: user?.goal,
+    at: message.at ?? 0,
   };
 }
 
@@ -146,14 +158,21 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
   last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
 }
 
-function drawRow(row: HistoryRow): void {
-  const ended = row.status === 'failed' || row.status === 'cancelled';
-  if (ended && row.role === 'bot') addMsg('bot', replayStateText(row), '', [], row.arts);
-  else addMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts);
+function drawRow(rows: HistoryRow[], index: number): void {
+  const row = rows[index]!;
+  if (row.role === 'user' || row.status === 'ok') {
+    addMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts, row.at);
+    return;
+  }
+  const text = replayStateText(row);
+  const bubble = addMsg('bot', text, '', [], row.arts, row.at);
+  const question = questionOf(rows, index);
+  if (row.status !== 'cancelled' && rows[index + 1]?.text !== question) offerRetry(bubble, question, text);
 }
 
+/** How an answer ended that did not end well. One that runs in the history only was cut off. */
 export function replayStateText({ status, error, text }: HistoryRow): string {
-  const state = status === 'failed' ? `✗ ${friendlyError(error)}` : '已停止';
+  const state = status === 'cancelled' ? '已停止' : `✗ ${friendlyError(status === 'running' ? CUT_OFF : error)}`;
   return text ? `${state}\n\n${text}` : state;
 }
 
@@ -162,39 +181,25 @@ export function replayMetaText({ source, goal }: HistoryRow): string {
   return goal ? `目标第 ${goal.round || 1} 轮` : '';
 }
 
-/** The question of a failed answer; none for a round whose instruction the history doesn't hold. */
+/** The question of an answer; none for a round whose instruction the history doesn't hold. */
 function questionOf(rows: HistoryRow[], answer: number): string {
   const question = rows.slice(0, answer).findLast((row) => row.role === 'user');
   return question && !question.goal && !question.source ? question.text : '';
 }
 
-/** Under a failed turn: ask the same again, in place of the failure when nothing came after it. */
-function addFailureActions(question: string, failure: string, isLast: boolean): void {
-  const row = document.createElement('div');
-  row.className = 'turn-failed';
-  const again = () => {
-    if (isLast) S.lastTurn = { text: question };
-    const detail: TurnAction = isLast ? { do: 'retry' } : { do: 'send', text: question };
-    row.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail }));
-  };
-  const setup = /API Key|模型密钥|密钥/.test(failure);
-  render(
-    html`${question ? html`<button type="button" class="small" @click=${again}>重试这一条</button>` : nothing}
-      ${setup ? html`<button type="button" class="small" @click=${goToModelSettings}>去填模型密钥</button>` : nothing}`,
-    row,
-  );
-  $('msgs')?.append(row);
-  scrollToEnd();
+/** The question at the end of the conversation; none for a round whose instruction doesn't show in it. */
+export function lastQuestion(): string {
+  const bubble = [...document.querySelectorAll('#msgs > .msg.user')].at(-1);
+  return bubble && !bubble.querySelector('.meta') ? bubble.querySelector('.body')!.textContent : '';
 }
 
-/** Draws what only the browser kept, and offers the last question for another try. */
+/** Draws what only the browser kept. */
 export function renderCached(entries: ChatCacheEntry[]): void {
-  for (const { role, text, meta, arts } of entries) addMsg(role === 'user' ? 'user' : 'bot', text, meta, [], arts);
-  const question = entries.findLast((entry) => entry.role === 'user')?.text ?? '';
-  const last = entries.at(-1);
-  if (last && last.role !== 'user' && last.text.startsWith('✗')) addFailureActions(question, last.text, true);
-  const input = $('input') as HTMLTextAreaElement | null;
-  if (input && !input.value.trim()) input.value = question;
+  for (const entry of entries) {
+    const { role, text, meta, arts } = entry;
+    const bubble = addMsg(role === 'user' ? 'user' : 'bot', text, meta, [], arts, 0);
+    if (entry === entries.at(-1) && role !== 'user' && text.startsWith('✗')) offerRetry(bubble, lastQuestion(), text);
+  }
 }
 
 export function addHistoryDivider(count: number, source = '历史记录'): void {

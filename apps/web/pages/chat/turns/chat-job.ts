@@ -3,11 +3,12 @@ import { failureText, readEvents, request } from '../../kit/index.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { enterBusy, leaveBusy } from './chat-busy.ts';
+import { lastQuestion } from './chat-history.ts';
 import { pauseQueue } from './chat-queue.ts';
 import { RunView } from './chat-run.ts';
 import { adoptSession } from './chat-session.ts';
-import { historyState, jobAborts, jobViews, S } from './chat-state.ts';
-import type { RunInfo } from './run-outcome.ts';
+import { historyState, jobAborts, S } from './chat-state.ts';
+import { CUT_OFF, type RunInfo } from './run-outcome.ts';
 
 // A turn outlives its connection: on the gateway it is a job that keeps its events. Only a `done` event, or a job that
 // has ended, ends a bubble; a lost connection never does.
@@ -16,9 +17,23 @@ const POLL_MS = 1000;
 const RECONNECTS = 30;
 const DRAIN_MS = 2500;
 const NAMING_MS = 3000;
+const CANCEL_MS = 5000;
+
+/** Why a connection was closed: the user stopped the turn. */
+const STOPPED = 'stopped';
 
 const jobUrl = (id: string, rest = '') => `${MOCK_BASE()}/chat/jobs/${encodeURIComponent(id)}${rest}`;
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+/** Ends early when the signal is given. */
+function sleep(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, ms);
+    signal?.addEventListener('abort', () => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+}
 
 interface JobReply {
   job: JobSummary | null;
@@ -34,78 +49,20 @@ export async function fetchJobSummary(id: string, options: { snapshot?: boolean 
   return { job, error: job ? '' : reply.ok ? 'bad_response' : failureText(reply), gone: reply.status === 404 };
 }
 
-/** Follows a job in its one bubble until it ends or the page gives up. */
-export async function attachJob(id: string, options: { from?: number; view?: RunView } = {}): Promise<void> {
-  if (!id) return;
-  const known = options.view ?? jobViews.get(id);
-  const { job, error, gone } = await fetchJobSummary(id, { snapshot: true });
-  const view = known ?? new RunView('attach', job?.startedAt);
-  view.jobId = id;
-  jobViews.set(id, view);
-  if (!job) {
-    if (gone) endLost(view);
-    else view.fail(`接回失败：${error}`, jobUrl(id));
-    return forget(view);
-  }
-  S.activeJobId = id;
-  if (job.question?.status === 'waiting') {
-    view.pendingQid = job.question.id;
-    view.setStatus('等你回答…');
-    openAskPanel(job.question, id);
-  }
-  const from = Math.max(0, options.from ?? 0);
-  if (from === 0 || lostEvents(job, from)) seed(view, job, from);
-  view.startTicker();
-  if (job.status === 'running') await follow(view, job);
-  else if (!view.done) view.finish(job.status === 'done', infoOfSummary(job, view.answer));
-  if (view.done) forget(view);
-}
-
-/** The gateway holds a job's first events only: what came after them is in its snapshot alone. */
-function lostEvents(job: JobSummary, from: number): boolean {
-  return (job.firstSeq > 0 && from < job.firstSeq - 1) || (job.dropped > 0 && from < job.lastSeq);
-}
-
-function seed(view: RunView, job: JobSummary, from: number): void {
-  if (job.snapshot) view.seed(job.snapshot, job.lastSeq, from);
-}
-
-function infoOfSummary(job: JobSummary, streamed: string): RunInfo {
-  const error = job.status === 'done' ? '' : job.status === 'cancelled' ? 'cancelled' : `job_${job.status}`;
-  const kept = job.snapshot?.text ?? '';
-  const answer = kept.length > streamed.length ? kept : streamed;
-  return { answer, error, seq: job.lastSeq, elapsedMs: job.elapsedMs };
-}
-
-/** The job went down with the gateway. The turn can be sent again. */
-function endLost(view: RunView): void {
-  view.finish(false, { answer: view.answer, error: '上一次运行被中断' });
-}
-
-function forget(view: RunView): void {
-  if (jobViews.get(view.jobId) === view) jobViews.delete(view.jobId);
-  if (S.activeJobId === view.jobId) S.activeJobId = '';
-}
-
-async function follow(view: RunView, job: JobSummary): Promise<void> {
-  if (view.done) return;
+/** Follows a turn in its bubble, from where that stands, until the turn ends or the page gives up. */
+export async function attachJob(view: RunView): Promise<void> {
   const own = !S.busy; // else the sender that handed its bubble over stays busy, and leaves that state itself
   if (own) enterBusy();
-  const abort = new AbortController();
-  jobAborts.get(view.jobId)?.abort();
-  jobAborts.set(view.jobId, abort);
-  const watch = watchStatus(view, abort);
-  try {
-    await readToEnd(view, job.lastSeq, abort.signal, watch);
-  } finally {
-    clearInterval(watch.timer);
-    if (jobAborts.get(view.jobId) === abort) jobAborts.delete(view.jobId);
-    view.stopTicker();
-    if (own) {
-      leaveBusy();
-      setTimeout(jobOver); // what was queued meanwhile goes out after the job, never beside it
-    }
-  }
+  S.activeJobId = view.jobId;
+  const { job, error, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
+  if (gone) endLost(view);
+  else if (!job) view.fail(`接回失败：${error}`, jobUrl(view.jobId));
+  else if (job.status === 'running') await follow(view, job);
+  else await finishEnded(view, job);
+  if (!own) return;
+  S.activeJobId = '';
+  leaveBusy();
+  setTimeout(jobOver); // what was queued meanwhile goes out after the job, never beside it
 }
 
 let jobOver = () => {};
@@ -113,6 +70,43 @@ let jobOver = () => {};
 /** Called when the page is idle again after it followed a job on its own. */
 export function onJobOver(next: () => void): void {
   jobOver = next;
+}
+
+/** The job went down with the gateway. The turn can be sent again. */
+function endLost(view: RunView): void {
+  view.finish(false, { answer: view.answer, error: CUT_OFF });
+}
+
+async function follow(view: RunView, job: JobSummary): Promise<void> {
+  showPhase(view, job);
+  if (view.lastSeq === 0 || lostEvents(view, job)) seed(view, job);
+  view.startTicker();
+  const abort = new AbortController();
+  jobAborts.get(job.id)?.abort();
+  jobAborts.set(job.id, abort);
+  const watch = watchStatus(view, abort);
+  await readToEnd(view, job.lastSeq, abort.signal, watch);
+  clearInterval(watch.timer);
+  if (jobAborts.get(job.id) === abort) jobAborts.delete(job.id);
+  view.stopTicker();
+}
+
+/** Says that the turn goes on, and asks again what it still waits for. */
+function showPhase(view: RunView, { id, question }: JobSummary): void {
+  const waiting = question?.status === 'waiting';
+  view.setStatus(waiting ? '等你回答…' : '正在继续执行…');
+  if (!waiting) return;
+  view.pendingQid = question.id;
+  openAskPanel(question, id);
+}
+
+/** The gateway holds a job's first events only: what came after them is in its snapshot alone. */
+function lostEvents({ lastSeq }: RunView, job: JobSummary): boolean {
+  return (job.firstSeq > 0 && lastSeq < job.firstSeq - 1) || (job.dropped > 0 && lastSeq < job.lastSeq);
+}
+
+function seed(view: RunView, job: JobSummary): void {
+  if (job.snapshot) view.seed(job.snapshot, job.lastSeq);
 }
 
 interface StatusWatch {
@@ -138,14 +132,14 @@ async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, w
   for (let attempt = 1; ; attempt++) {
     await streamJobEvents(view, liveFrom, signal);
     if (view.done) return;
+    if (signal.reason === STOPPED) return endStopped(view);
+    if (signal.aborted && !watch.ended) return; // the page is left, or the job is followed anew
     const { job, gone } = watch.ended ? { job: watch.ended, gone: false } : await fetchJobSummary(view.jobId);
     if (gone) return endLost(view);
     if (job && job.status !== 'running') return finishEnded(view, job);
-    if (signal.aborted) return;
     if (attempt > RECONNECTS) return view.fail('重连超时：后台任务仍在运行，稍后刷新本页即可继续查看');
     view.reconnecting(attempt);
-    await sleep(Math.min(1000 * attempt, 5000));
-    if (signal.aborted && !watch.ended) return;
+    await sleep(Math.min(1000 * attempt, 5000), signal);
     await catchUp(view);
   }
 }
@@ -153,7 +147,13 @@ async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, w
 /** Before a stream is taken up again: what the gateway no longer holds as events comes from the snapshot. */
 async function catchUp(view: RunView): Promise<void> {
   const { job } = await fetchJobSummary(view.jobId, { snapshot: true });
-  if (job && lostEvents(job, view.lastSeq)) seed(view, job, view.lastSeq);
+  if (!job) return;
+  if (job.status === 'running') showPhase(view, job);
+  if (lostEvents(view, job)) seed(view, job);
+}
+
+export function endStopped(view: RunView): void {
+  view.finish(false, { error: 'cancelled', elapsedMs: view.elapsed() });
 }
 
 /** Reads a job's events from the last one drawn; those up to `liveFrom` happened before the page came. */
@@ -182,37 +182,47 @@ async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
   await streamJobEvents(view, Number.POSITIVE_INFINITY, AbortSignal.timeout(DRAIN_MS));
   if (view.done) return;
   const whole = (await fetchJobSummary(view.jobId, { snapshot: true })).job ?? job;
-  view.finish(job.status === 'done', infoOfSummary(whole, view.answer));
+  if (view.lastSeq < whole.lastSeq) seed(view, whole);
+  const error = job.status === 'done' ? '' : job.status === 'cancelled' ? 'cancelled' : `job_${job.status}`;
+  view.finish(job.status === 'done', { answer: view.answer, error, seq: job.lastSeq, elapsedMs: job.elapsedMs });
 }
 
-/** At page start: takes up the session's turn that still runs, or that ended before its answer was stored. */
-export async function maybeAttachRunningJob(): Promise<void> {
-  if (!S.sessionId || S.busy) return;
+/**
+ * At page start: takes up the session's turn that still runs, or that ended before its answer was stored. False when
+ * there surely is none.
+ */
+export async function maybeAttachRunningJob(): Promise<boolean> {
+  if (!S.sessionId) return false;
   const url = `${MOCK_BASE()}/chat/jobs/latest?sessionId=${encodeURIComponent(S.sessionId)}`;
   const reply = await request(url, { cache: 'no-store' });
   if (!reply.ok) {
     console.warn(`[davudov] 无法查询后台任务：${failureText(reply)}`);
-    return addNotice(`无法查询后台任务：${failureText(reply)}（若任务其实在跑，完成后重进本会话即可看到结果）`);
+    addNotice(`无法查询后台任务：${failureText(reply)}（若任务其实在跑，完成后重进本会话即可看到结果）`);
+    return true;
   }
-  const job: JobSummary | undefined = reply.data?.job;
-  if (!job || S.busy) return;
+  const job: JobSummary | null = reply.data?.job ?? null;
+  if (!job || (job.status !== 'running' && isStored(job))) return false;
   for (const bubble of document.querySelectorAll('#msgs .placeholder')) bubble.remove();
-  if (job.status === 'running') {
-    answers().at(-1)?.remove(); // the stored part of the answer, which the snapshot draws whole
-  } else {
-    if (job.chars === 0 || historyState.merged.some((row) => row.role === 'bot' && row.text)) return;
-    answers().findLast(isCachedAnswer)?.remove();
-  }
-  await attachJob(job.id);
+  removeCopy();
+  const view = new RunView('attach', job.startedAt);
+  view.jobId = job.id;
+  const question = lastQuestion();
+  if (question) view.sending = { do: 'send', turn: { text: question } };
+  await attachJob(view);
+  return true;
 }
 
-function answers(): HTMLElement[] {
-  return [...document.querySelectorAll<HTMLElement>('#msgs > .msg.bot')];
+/** Whether the history that was drawn holds what an ended job has said. */
+function isStored(job: JobSummary): boolean {
+  const { merged } = historyState;
+  if (merged.at(-1)?.status === 'running') return false;
+  return job.chars === 0 || merged.some((row) => row.role === 'bot' && row.text);
 }
 
-function isCachedAnswer(bubble: HTMLElement): boolean {
-  const text = bubble.querySelector('.body')?.textContent?.trim() ?? '';
-  return !bubble.querySelector('.run-line') && text !== '' && !text.startsWith('✗');
+/** Removes what there is already of the answer that the job draws whole: what a session file or the cache held of it. */
+function removeCopy(): void {
+  const last = [...document.querySelectorAll<HTMLElement>('#msgs > .msg')].at(-1);
+  if (last?.matches('.bot') && !last.querySelector('.body')?.textContent.startsWith('✗')) last.remove();
 }
 
 /** The stop button: what waits in the queue stays there until the user says so. */
@@ -221,16 +231,16 @@ export async function stopRun(): Promise<void> {
   await cancelCurrent();
 }
 
-/** Cancels the current turn on the gateway, and only that one; then closes the page's own connections. */
+/** Cancels the current turn on the gateway, and only that one; then closes the page's own connections to it. */
 export async function cancelCurrent(): Promise<void> {
+  const connections = [S.abortCtrl, ...jobAborts.values()]; // the next turn may begin before the gateway has answered
   const jobId = S.activeJobId || (await Promise.race([S.jobNamed, sleep(NAMING_MS)])) || '';
   const reply = jobId
-    ? await request(jobUrl(jobId, '/cancel'), { method: 'POST' })
+    ? await request(jobUrl(jobId, '/cancel'), { method: 'POST', timeoutMs: CANCEL_MS })
     : S.sessionId
-      ? await request(`${MOCK_BASE()}/chat/stop`, { body: { sessionId: S.sessionId } })
+      ? await request(`${MOCK_BASE()}/chat/stop`, { body: { sessionId: S.sessionId }, timeoutMs: CANCEL_MS })
       : null;
-  S.abortCtrl?.abort();
-  for (const abort of jobAborts.values()) abort.abort();
+  for (const connection of connections) connection?.abort(STOPPED);
   if (!reply || reply.ok) return;
   const failure = reply.status ? `HTTP ${reply.status}` : reply.message;
   addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);

@@ -27,6 +27,7 @@ import {
   type TimelineStep,
   timelineFromEvents,
 } from '../messages/index.ts';
+import type { Sending } from './chat-send.ts';
 import { askNoted, askSeen, S } from './chat-state.ts';
 import { type RunInfo, showBrokenOff, showOutcome } from './run-outcome.ts';
 
@@ -46,6 +47,8 @@ export class RunView {
   readonly body: HTMLElement;
   readonly meta: HTMLElement;
   readonly runLine: HTMLElement;
+  /** What the user asked for; unknown for some turns that the page found running. */
+  sending: Sending | undefined;
   /** The gateway's job; empty until it is known. */
   jobId = '';
   /** The question that still waited when the page took the turn up. */
@@ -66,7 +69,7 @@ export class RunView {
     this.startedAt = startedAt;
     this.bubble.className = 'msg bot';
     const status = mode === 'attach' ? '正在继续执行…' : '正在分析请求…';
-    render(runViewHtml(msgHead(), actionsRow('bot'), status), this.bubble);
+    render(runViewHtml(msgHead(startedAt), actionsRow('bot', startedAt), status), this.bubble);
     const part = (name: string) => this.bubble.querySelector<HTMLElement>(`.${name}`)!;
     this.body = part('body');
     this.meta = part('meta');
@@ -105,6 +108,7 @@ export class RunView {
     if (this.ticker || this.done) return;
     const tick = () => {
       this.setTime(elapsedText(this.elapsed()));
+      if (!this.detail.hidden) this.drawSteps();
       const silent = !this.answer && this.events.length === 0;
       if (this.hinted || !silent || this.elapsed() < HINT_AFTER_MS) return;
       this.hinted = true;
@@ -122,7 +126,7 @@ export class RunView {
   /** Keeps an event for the timeline, whose steps are drawn only while they are shown. */
   addStep(event: TimelineEvent): void {
     this.events.push(event);
-    this.runLine.classList.add('has-detail');
+    if (event.kind === 'tool') this.runLine.classList.add('has-detail');
     if (!this.detail.hidden) this.drawSteps();
   }
 
@@ -131,7 +135,7 @@ export class RunView {
   }
 
   private toggleSteps(): void {
-    if (this.events.length === 0) return;
+    if (!this.runLine.classList.contains('has-detail')) return;
     this.detail.hidden = !this.detail.hidden;
     this.runLine.ariaExpanded = String(!this.detail.hidden);
     if (!this.detail.hidden) this.drawSteps();
@@ -173,8 +177,8 @@ export class RunView {
   }
 
   /** Takes up a turn from what the gateway kept of it, in place of the events up to there. */
-  seed(snapshot: JobSnapshot, lastSeq: number, from = 0): void {
-    for (const event of eventsFromSnapshot(snapshot.tools, from)) this.addStep(event);
+  seed(snapshot: JobSnapshot, lastSeq: number): void {
+    for (const event of eventsFromSnapshot(snapshot.tools, this.lastSeq)) this.addStep(event);
     if (snapshot.text) this.showAnswer(snapshot.text);
     this.lastSeq = Math.max(this.lastSeq, lastSeq);
     for (const ask of snapshot.asks) noteAnswer(ask);
@@ -184,6 +188,16 @@ export class RunView {
     if (this.done) return;
     this.setMark('');
     this.setStatus(`连接中断，正在重连…${attempt > 1 ? `（第 ${attempt} 次）` : ''}`);
+  }
+
+  /** Takes up a turn again whose connection was given up. */
+  reopen(): void {
+    this.done = false;
+    this.body.classList.add('streaming');
+    this.meta.textContent = '';
+    this.setMark('');
+    this.setStatus('正在继续执行…');
+    this.bubble.querySelector('.turn-actions')?.remove();
   }
 
   /** Ends the view because the turn could not be followed any more. */
@@ -234,9 +248,11 @@ export class RunView {
         break;
       case 'text_replace':
         this.showAnswer(event.text);
-        this.setStatus('已按模式压缩');
+        if (!this.done) this.setStatus('已按模式压缩');
         break;
       case 'retry':
+        this.setMark('');
+        this.meta.textContent = ''; // the status line says why, and that the turn goes on
         this.setStatus(retryText(event.reason, event.waitMs));
         break;
       case 'error':
@@ -260,7 +276,7 @@ export class RunView {
         this.addArtifacts([event.artifact]);
         break;
       case 'detail_saved':
-        addNotice(`完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）`);
+        this.body.after(addNotice(`完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）`));
         break;
     }
   }

@@ -1,11 +1,11 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
 import { CONTINUE_TEXT } from '#contracts/continue-context';
-import { clockTime, readEvents, request, type StreamEnd } from '../../kit/index.ts';
+import { clockTime, failureText, readEvents, request, type StreamEnd } from '../../kit/index.ts';
 import { $, addMsg, addNotice, clearAskNotices, fmtTok } from '../messages/index.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { enterBusy, leaveBusy } from './chat-busy.ts';
 import { remember } from './chat-cache.ts';
-import { attachJob, infoOf } from './chat-job.ts';
+import { attachJob, endStopped, infoOf } from './chat-job.ts';
 import type { QueueItem } from './chat-queue.ts';
 import { RunView } from './chat-run.ts';
 import { adoptSession } from './chat-session.ts';
@@ -14,11 +14,10 @@ import { S, setSession } from './chat-state.ts';
 /** What one turn asks for: a message from the queue, without its place there. */
 export type SendPayload = Omit<QueueItem, 'id' | 'at'>;
 
-/** A new message, the last one once more, or an ended turn carried on from what it had produced. */
+/** A message, or an ended turn that is carried on from what it had produced. */
 export type Sending =
   | { do: 'send'; turn: SendPayload }
-  | { do: 'retry' }
-  | { do: 'continue' | 'resume'; continueFrom: string; continuePaths: string[] };
+  | { do: 'continue' | 'resume'; turn?: SendPayload; continueFrom: string; continuePaths: string[] };
 
 /** What the functions learn that decide, at the end of a turn, what comes next. */
 export interface RoundDoneInfo {
@@ -40,39 +39,41 @@ export function addRoundDoneHook(hook: RoundDoneHook): () => void {
   return () => roundDoneHooks.delete(hook);
 }
 
-/** Runs one agent turn: asks, shows it in one bubble while it runs, and returns when it is over for the page. */
-export async function sendNow(sending: Sending): Promise<void> {
-  const turn = turnOf(sending);
-  if (!turn.text) return;
+/**
+ * Runs one agent turn: asks, shows it in one bubble while it runs, and returns when it is over for the page. `instead`
+ * is the bubble of an earlier try, whose place the new one takes.
+ */
+export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<void> {
+  const said = saidBy(sending);
   S.interrupting = false;
-  enterBusy(turn.text);
+  enterBusy(said.text);
   const abort = new AbortController();
   S.abortCtrl = abort;
   let done: DoneEvent | undefined;
   let view: RunView | undefined;
   try {
-    if (sending.do === 'send') S.lastTurn = turn;
-    drawQuestion(sending, turn);
+    if (sending.do === 'send') S.lastUserText = said.text;
+    drawQuestion(said, instead);
     view = new RunView('live');
+    view.sending = sending;
     view.startTicker();
-    done = await runTurn(view, requestOf(sending, turn), abort.signal);
+    done = await runTurn(view, requestOf(sending, said), abort.signal);
   } finally {
-    leaveBusy();
     if (view && S.activeJobId === view.jobId) S.activeJobId = '';
-    $('input')?.focus();
+    leaveBusy();
   }
-  if (done) await runRoundDoneHooks(done, view.jobId, turn);
+  if (done) await runRoundDoneHooks(done, view.jobId, said);
 }
 
-function turnOf(sending: Sending): SendPayload {
-  if (sending.do === 'send') return { ...sending.turn, text: sending.turn.text.trim() };
-  if (sending.do === 'retry') return S.lastTurn ?? { text: '' };
+/** What stands in the conversation as the user's words, and what else the turn asks for. */
+function saidBy(sending: Sending): SendPayload {
+  if (sending.do === 'send') return sending.turn;
   const text = sending.do === 'continue' ? CONTINUE_TEXT.stop : CONTINUE_TEXT.retry;
-  return { text, planContext: S.lastTurn?.planContext };
+  return { text, planContext: sending.turn?.planContext };
 }
 
-function requestOf(sending: Sending, turn: SendPayload): TurnRequest {
-  const { text, prompt, plan, planContext, quote, quoteRole, goal, schedule } = turn;
+function requestOf(sending: Sending, said: SendPayload): TurnRequest {
+  const { text, prompt, plan, planContext, quote, quoteRole, goal, schedule } = said;
   const body: TurnRequest = {
     message: prompt?.trim() || text,
     userText: text,
@@ -85,7 +86,7 @@ function requestOf(sending: Sending, turn: SendPayload): TurnRequest {
   else if (plan) body.plan = true;
   if (goal) body.goal = { goalId: goal.goalId, round: goal.round || 1 };
   if (schedule) Object.assign(body, { source: 'schedule', schedule });
-  if (sending.do === 'continue' || sending.do === 'resume') {
+  if (sending.do !== 'send') {
     const { continueFrom, continuePaths } = sending;
     Object.assign(body, { continueFrom, continuePaths });
     body[sending.do === 'continue' ? 'continueTurn' : 'resume'] = true;
@@ -93,20 +94,21 @@ function requestOf(sending: Sending, turn: SendPayload): TurnRequest {
   return body;
 }
 
-/** A turn that is made anew takes the place of the old answer; every other one begins with what the user said. */
-function drawQuestion(sending: Sending, turn: SendPayload): void {
+/** A turn that takes the place of the last answer has its question there already. */
+function drawQuestion(said: SendPayload, instead: HTMLElement | undefined): void {
   const list = $('msgs')!;
-  if (list.querySelector('.empty-state')) {
-    list.querySelector('.empty-state')!.remove();
+  const start = list.querySelector('.empty-state');
+  if (start) {
+    start.remove();
     clearAskNotices();
   }
-  if (sending.do === 'retry' || sending.do === 'resume') {
-    [...list.querySelectorAll(':scope > .msg.bot')].at(-1)?.remove();
+  if (instead && instead === [...list.querySelectorAll(':scope > .msg')].at(-1)) {
+    instead.remove();
     return;
   }
-  const meta = turn.schedule ? '定时任务' : turn.goal ? `目标第 ${turn.goal.round || 1} 轮` : '';
-  addMsg('user', turn.text, meta);
-  remember('user', turn.text);
+  const meta = said.schedule ? '定时任务' : said.goal ? `目标第 ${said.goal.round || 1} 轮` : '';
+  addMsg('user', said.text, meta);
+  remember('user', said.text);
 }
 
 /** Posts the turn and draws its events. Gives the `done` event when it came on this stream. */
@@ -138,12 +140,12 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
 /** The connection is gone, the turn perhaps not: a turn that the gateway named is followed there. */
 async function endWithoutDone(view: RunView, end: StreamEnd): Promise<void> {
   if (end.error === 'aborted') {
-    view.finish(false, { error: 'cancelled', elapsedMs: view.elapsed() });
+    endStopped(view);
   } else if (view.jobId) {
     view.reconnecting(1);
-    await attachJob(view.jobId, { from: view.lastSeq, view });
+    await attachJob(view);
   } else if (end.ok) view.fail('连接已结束，没有收到完成事件，请重试');
-  else view.fail(`连接中断：${end.status ? `HTTP ${end.status}` : end.message}`, end.message);
+  else view.fail(`连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
 }
 
 function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs: number): void {

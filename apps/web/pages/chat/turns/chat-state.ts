@@ -2,8 +2,6 @@ import { store } from '../../kit/index.ts';
 import type { PanelQuestion } from '../messages/index.ts';
 import type { HistoryRow } from './chat-history.ts';
 import type { SendQueue } from './chat-queue.ts';
-import type { RunView } from './chat-run.ts';
-import type { SendPayload } from './chat-send.ts';
 
 export const SESSION_KEY = 'davudov.session';
 
@@ -16,12 +14,8 @@ export const S = {
   /** A turn request is under way, or a background job is being followed. */
   busy: false,
   abortCtrl: null as AbortController | null,
-  /** The last turn really sent, which a retry sends again as it was. */
-  lastTurn: null as SendPayload | null,
-  /** The user's own words of that turn; the session is called by them. */
-  get lastUserText(): string {
-    return this.lastTurn?.text ?? '';
-  },
+  /** The user's own words of the last turn really sent; a new session is called by them. */
+  lastUserText: '',
   /** Reply mode of the session's turns. */
   chatMode: 'standard',
   /** The gateway's job of the turn that is run or followed. */
@@ -34,8 +28,6 @@ export const S = {
 
 /** What the last replay of the history drew. */
 export const historyState = { n: 0, merged: [] as HistoryRow[] };
-/** At most one bubble a job, however often the page re-attaches. */
-export const jobViews = new Map<string, RunView>();
 /** The open event stream of each followed job. */
 export const jobAborts = new Map<string, AbortController>();
 /** Questions by id, so that a replayed answer can name the option that the user chose. */

@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import { $ } from '../messages/index.ts';
+import { $, refocus } from '../messages/index.ts';
 import { interruptQueueItem, resumeQueue } from './chat-composer.ts';
 import {
   clipText,
@@ -25,8 +25,12 @@ export function initQueueUi(): void {
     const tray = $('queueTray');
     if (!tray) return;
     const queue = currentQueue();
+    const held = tray.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     tray.hidden = queue.items.length === 0;
     render(trayOf(queue), tray);
+    if (held?.isConnected)
+      held.focus(); // a row that changes its place loses the focus on the way
+    else refocus();
   });
   redrawQueue();
 }
@@ -67,7 +71,7 @@ function rowOf(queue: SendQueue, item: QueueItem, index: number): TemplateResult
 
 function action(text: string, tip: string, run: () => unknown, disabled = false, warn = false): TemplateResult {
   return html`<button type="button" class="small quiet ${warn ? 'warn' : ''}" title=${tip}
-    aria-label="${text}（${tip}）" ?disabled=${disabled} @click=${run}>${text}</button>`;
+    aria-label="${text}（${tip}）" aria-disabled=${disabled} @click=${run}>${text}</button>`;
 }
 
 function interrupt(id: string): void {

@@ -4,6 +4,7 @@ import { clockTime, tellShell } from '../../kit/index.ts';
 import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN } from '../messages/index.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import type { RunView } from './chat-run.ts';
+import type { Sending, SendPayload } from './chat-send.ts';
 import { announce } from './chat-session.ts';
 import { S } from './chat-state.ts';
 
@@ -20,12 +21,15 @@ export interface RunInfo {
   artifacts?: ArtifactInput[];
 }
 
-/** What the buttons of an ended turn ask for. The entry hears them on the message list and sends. */
+/** The error of a turn that went down with the gateway or the agent runtime. */
+export const CUT_OFF = '上一次运行被中断';
+
+/** What the buttons under an ended turn ask for. The entry hears them on the message list. */
 export type TurnAction =
-  | { do: 'retry' }
-  | { do: 'continue' | 'resume'; continueFrom: string; continuePaths: string[] }
-  | { do: 'send'; text: string }
-  | { do: 'reattach'; view: RunView };
+  /** To send, with the bubble that makes room for the new answer. */
+  | { sending: Sending; instead?: HTMLElement }
+  /** To follow again. */
+  | { view: RunView };
 
 export const TURN_ACTION = 'turn-action';
 
@@ -58,20 +62,21 @@ function showSuccess(view: RunView, info: RunInfo, isPlan: boolean): void {
     view.meta.textContent = steps ? `执行了 ${steps} 步 · ${time}` : time;
   }
   for (const older of document.querySelectorAll('.msg-regenerate')) older.remove(); // only the newest can be made anew
-  if (!isPlan && S.lastUserText) {
-    addButtons(
-      view,
-      html`<button type="button" class="msg-regenerate" data-tip="重新生成" aria-label="重新生成"
-      @click=${() => ask(view, { do: 'retry' })}>${ICON_REGEN}</button>`,
-    );
-  }
+  const turn = view.sending?.turn;
+  if (isPlan || !turn) return;
+  addButtons(
+    view.bubble,
+    html`<button type="button" class="msg-regenerate" data-tip="重新生成" aria-label="重新生成"
+      @click=${() => askAgain(view.bubble, turn)}>${ICON_REGEN}</button>`,
+  );
 }
 
 function showStopped(view: RunView, info: RunInfo): void {
+  view.runLine.classList.add('stopped');
   view.setStatus('已停止');
   view.setTime(`用时 ${Math.round((info.elapsedMs || view.elapsed()) / 1000)} 秒`);
   view.meta.textContent = '已停止（服务端子进程已结束）';
-  if (!info.plan) addButtons(view, continueButton(view, 'continue'));
+  if (!info.plan && !view.sending?.turn?.plan) addButtons(view.bubble, continueButton(view, 'continue'));
 }
 
 function showFailure(view: RunView, info: RunInfo): void {
@@ -82,28 +87,49 @@ function showFailure(view: RunView, info: RunInfo): void {
   view.meta.textContent = text;
   remember('bot', text);
   addButtons(
-    view,
-    html`<button type="button" class="msg-retry" @click=${() => ask(view, { do: 'retry' })}>重试</button>
+    view.bubble,
+    html`${retryButton(view.bubble, view.sending?.turn, '重试')}
       ${info.plan ? nothing : continueButton(view, 'resume')}
-      ${
-        /missing_api_key|no_api_key/i.test(error)
-          ? html`<button type="button" class="msg-gosetup" @click=${goToModelSettings}>去填模型密钥</button>`
-          : nothing
-      }`,
+      ${/missing_api_key|no_api_key/i.test(error) ? setupButton() : nothing}`,
   );
 }
 
-/** The frame page shows its model and key settings. */
-export const goToModelSettings = () => tellShell({ type: 'davudov:goto', view: 'model' });
-
 /** The connection to the turn is gone for good; the turn itself may still run. */
 export function showBrokenOff(view: RunView, reason: string): void {
+  const { bubble, jobId, sending } = view;
   view.setMark('failed');
   view.setStatus('接回失败');
   view.setTime('');
   view.meta.textContent = `✗ ${reason}`;
-  const again = () => ask(view, { do: 'reattach', view });
-  addButtons(view, html`<button type="button" class="msg-resume" @click=${again}>再试一次</button>`);
+  // A turn that never reached the gateway has nothing to go back to.
+  const again = () => ask(bubble, jobId || !sending ? { view } : { sending, instead: bubble });
+  addButtons(bubble, html`<button type="button" class="msg-resume" @click=${again}>再试一次</button>`);
+}
+
+/** What can be done about a failed turn of which only the text is left. */
+export function offerRetry(bubble: HTMLElement, question: string, failure: string): void {
+  const turn = question ? { text: question } : undefined;
+  const setup = /API Key|密钥/.test(failure) ? setupButton() : nothing;
+  addButtons(bubble, html`${retryButton(bubble, turn, '重试这一条')} ${setup}`);
+}
+
+function retryButton(
+  bubble: HTMLElement,
+  turn: SendPayload | undefined,
+  text: string,
+): TemplateResult | typeof nothing {
+  if (!turn) return nothing;
+  return html`<button type="button" class="msg-retry" @click=${() => askAgain(bubble, turn)}>${text}</button>`;
+}
+
+function askAgain(bubble: HTMLElement, turn: SendPayload): void {
+  ask(bubble, { sending: { do: 'send', turn }, instead: bubble });
+}
+
+/** Leads to the frame page's model and key settings. */
+function setupButton(): TemplateResult {
+  const go = () => tellShell({ type: 'davudov:goto', view: 'model' });
+  return html`<button type="button" class="msg-gosetup" @click=${go}>去填模型密钥</button>`;
 }
 
 const CONTINUE = {
@@ -128,12 +154,14 @@ function continueButton(view: RunView, kind: 'continue' | 'resume'): TemplateRes
   const written = view.artifacts.filter((artifact) => artifact.source === 'write');
   const continuePaths = cleanContinuePaths(written.map((artifact) => artifact.relPath));
   const possible = continueFrom.trim() !== '' || continuePaths.length > 0;
+  const sending: Sending = { do: kind, turn: view.sending?.turn, continueFrom, continuePaths };
+  const instead = kind === 'resume' ? view.bubble : undefined;
   return html`<button type="button" class=${name} ?disabled=${!possible} title=${possible ? ready : empty}
-    @click=${() => ask(view, { do: kind, continueFrom, continuePaths })}>${text}</button>`;
+    @click=${() => ask(view.bubble, { sending, instead })}>${text}</button>`;
 }
 
-function addButtons(view: RunView, buttons: TemplateResult): void {
-  const row = view.bubble.querySelector('.msg-actions');
+function addButtons(bubble: HTMLElement, buttons: TemplateResult): void {
+  const row = bubble.querySelector('.msg-actions');
   if (!row) return;
   const group = document.createElement('span');
   group.className = 'turn-actions';
@@ -141,7 +169,7 @@ function addButtons(view: RunView, buttons: TemplateResult): void {
   render(buttons, group);
 }
 
-function ask(view: RunView, action: TurnAction): void {
+function ask(bubble: HTMLElement, action: TurnAction): void {
   if (S.busy) return;
-  view.bubble.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail: action }));
+  bubble.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail: action }));
 }

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import { refocus } from '../conversation.ts';
 import {
   type AskAction,
   type AskAnswer,
@@ -47,6 +48,7 @@ export function mountAskPanel(host: HTMLElement, options: AskPanelOptions): AskP
     document.removeEventListener('keydown', press, true);
     render(nothing, host);
     host.hidden = true;
+    refocus();
   };
   const act: Act = (action) => {
     const { submitting } = state;
