@@ -65,8 +65,8 @@ test('a file is listed once, with its latest contents, under the source that say
   assert.deepEqual(
     collector.list().map(({ id, relPath, size, description }) => [id, relPath, size, description?.length]),
     [
-      ['a_7_1', 'b.md', 1, 200],
-      ['a_7_2', 'a.md', 2, undefined],
+      ['a_7_2', 'b.md', 1, 200],
+      ['a_7_1', 'a.md', 2, undefined],
     ],
   );
   await observe({ ...present, input: { files: Array(9).fill('/etc/secret.md') } });

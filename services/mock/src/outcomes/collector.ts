@@ -24,7 +24,7 @@ export interface ArtifactCollector {
   observe(event: TurnEvent): Promise<ArtifactRecord[]>;
   /** Files that have been checked already. */
   addWorkspace(files: InspectedFile[]): ArtifactRecord[];
-  /** All files, declared ones first. Their ids are final: they count in this order. */
+  /** All files, declared ones first. Each keeps the id that it was first shown with, so that an open card stays right. */
   list(): ArtifactRecord[];
   warnings(): string[];
 }
@@ -52,8 +52,8 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
   const warnings: string[] = [];
   let declarations = 0;
 
-  const recordOf = ({ file, source, description }: Item, position: number): ArtifactRecord => ({
-    id: `a_${messageId}_${position}`,
+  const recordOf = ({ file, source, description, arrival }: Item): ArtifactRecord => ({
+    id: `a_${messageId}_${arrival}`,
     ...file,
     source,
     ...(description ? { description } : {}),
@@ -72,7 +72,7 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
       declared: known?.declared || (source === 'present' ? ++declarations : 0),
     };
     items.set(file.relPath, item);
-    return [recordOf(item, item.arrival)];
+    return [recordOf(item)];
   };
 
   const check = async ({ path, source, description }: Candidate): Promise<ArtifactRecord[]> => {
@@ -95,7 +95,7 @@ export function createArtifactCollector({ messageId }: { messageId: number }): A
     list() {
       const all = [...items.values()];
       const declared = all.filter((item) => item.declared).sort((a, b) => a.declared - b.declared);
-      return [...declared, ...all.filter((item) => !item.declared)].map((item, i) => recordOf(item, i + 1));
+      return [...declared, ...all.filter((item) => !item.declared)].map(recordOf);
     },
     warnings: () => warnings,
   };

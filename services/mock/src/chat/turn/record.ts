@@ -3,6 +3,7 @@ import { describeError } from '#common';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#runtime';
+import { moveGoal } from '../../goals/goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import { type ChatStore, PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
 import { markPlan } from '../texts/plan.ts';
@@ -71,7 +72,10 @@ export async function storeEnd(turn: Turn, record: TurnRecord, end: TurnEnd): Pr
       await addMessages(store, turn, record);
       await enterSession(store, turn, record, end.sessionId || turn.sessionId);
       // Files are named by their answer, which may have got its own id only now.
-      const artifacts = end.artifacts.map((file, i) => ({ ...file, id: `a_${record.answerId}_${i + 1}` }));
+      const artifacts = end.artifacts.map((file) => ({
+        ...file,
+        id: file.id.replace(/^a_\d+/, `a_${record.answerId}`),
+      }));
       await store.finalizeMessage(record.answerId, {
         text: storedAnswer(turn, end.answer),
         status: end.status,
@@ -116,8 +120,10 @@ async function enterSession(store: ChatStore, turn: Turn, record: TurnRecord, id
   if (!id || id.startsWith(PENDING_PREFIX)) return;
   if (id !== record.sessionId) {
     // The agent runtime may have lost the session that was asked for: what was said there earlier stays there.
-    if (record.sessionId === turn.sessionId) await store.moveMessages([record.questionId, record.answerId], id);
-    else await store.moveSession(record.sessionId, id);
+    if (record.sessionId === turn.sessionId) {
+      await store.moveMessages([record.questionId, record.answerId], id);
+      await moveGoal(turn.sessionId, id);
+    } else await store.moveSession(record.sessionId, id);
     Object.assign(record, { sessionId: id, listed: false });
   }
   if (record.listed) return;

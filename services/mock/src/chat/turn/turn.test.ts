@@ -98,9 +98,10 @@ test('what the database refuses during a turn is written once it can be', async 
   assert.equal((await storedMessages(gateway, sessionId))[3]!.text, '又好', 'an answer never waits for the database');
 });
 
-test('a turn whose session the agent lost moves to the new one with its messages', async (t) => {
+test('a turn whose session the agent lost moves to the new one with its messages and its goal', async (t) => {
   const { gateway } = await startChat(t);
   const lost = 'session-00000000-lost';
+  await gateway.send('POST', `/sessions/${lost}/goal`, { objective: '省电' });
   const turn = read(gateway, '/chat/stream', { message: modelScript('重来'), userText: '问', sessionId: lost });
   const { sessionId, ok } = await turn.see('done');
   await turn.ended;
@@ -110,6 +111,7 @@ test('a turn whose session the agent lost moves to the new one with its messages
     ['问', '重来'],
   );
   assert.deepEqual(await storedMessages(gateway, lost), []);
+  assert.equal((await gateway.get(`/sessions/${sessionId}/goal`)).body.data.goal.objective, '省电');
 });
 
 test('a plan, a goal and a quote are told to the model and kept apart from the words', async (t) => {
