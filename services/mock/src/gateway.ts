@@ -17,8 +17,6 @@ async function startGateway(): Promise<void> {
   const role = process.env.MOCK_ROLE || 'primary';
   const { servicesHealthCached } = createServicesHealth();
   const server = createServer(createDispatcher({ table, role, servicesHealth: servicesHealthCached }));
-  // A turn's stream may stay silent and open for as long as the agent works.
-  server.requestTimeout = 0;
   sweepPatchFiles(); // a crash may have left some, with data keys in them
   await initChatStore();
   server.on('error', (error) => {
