@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { closeChatStore, openChatStore } from '../../services/mock/src/store/index.ts';
 import { modelScript } from '../doubles/model.ts';
 import { freePort, until } from '../support.ts';
 import { openPage } from './browser.ts';
@@ -16,13 +19,14 @@ const framed = (page: Page, address: string) =>
 const tell = (page: Page, message: object) => page.evaluate(`postMessage(${JSON.stringify(message)}, '*')`);
 const dialog = (page: Page) => page.getByRole('dialog');
 
-/** Leaves a session behind, as a turn of another day did; gives its id. */
-async function talk(client: TestClient, message: string): Promise<string> {
-  const { body } = await client.gateway.send('POST', '/chat/stream', {
-    message: `${message} ${modelScript('好')}`,
-    userText: message,
-  });
-  return /"sessionId":"(session-[^"]+)"/.exec(body)?.[1] ?? assert.fail(`no session in ${body}`);
+/** Leaves a session behind, as a turn of another day did. */
+async function talk(client: TestClient, title: string): Promise<void> {
+  const store = await openChatStore({ file: path.join(client.gateway.userData, 'chat/davudov-chat.db') });
+  const id = `session-${randomUUID()}`;
+  await store.upsertSession({ id, title });
+  await store.appendMessage({ sessionId: id, role: 'user', text: title });
+  await store.appendMessage({ sessionId: id, role: 'assistant', text: '好' });
+  await closeChatStore();
 }
 
 async function openFrame(t: TestContext, client: TestClient, address = 'shell.html'): Promise<Page> {
@@ -132,6 +136,7 @@ test('a gateway that is away leaves a frame that can be used and says what is wr
   await dialog(page).getByRole('button', { name: '删除' }).click();
   await dialog(page).getByText('网关不可达，稍后再试').waitFor();
   await page.keyboard.press('Escape');
+  await tell(page, { type: 'davudov:sessions-cleared' }); // asks at once
   await page.getByText('会话列表不可用').waitFor();
   assert.equal(await page.locator('#sessCount').innerText(), '—');
   await page.locator('#statText').getByText('本地服务未响应').waitFor();
@@ -141,6 +146,7 @@ test('a gateway that is away leaves a frame that can be used and says what is wr
 
   await row(page, '水泵').focus();
   await client.gateway.restart();
+  await tell(page, { type: 'davudov:sessions-cleared' });
   await page.locator('#statText').getByText('就绪').waitFor();
   assert.equal(await page.locator('#sessCount').innerText(), '1');
   assert.equal(await page.evaluate('document.activeElement.className'), 'session', 'the focus is where it was');

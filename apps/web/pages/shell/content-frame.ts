@@ -4,12 +4,10 @@ import { go, shown } from './navigate.ts';
 import { hearCommandKeys } from './shortcuts.ts';
 import { isView, VIEWS } from './views.ts';
 
+/** The page under way is a new chat: the cursor belongs into its message box, unless the user has gone elsewhere. */
 let toWrite = false;
 
-/**
- * Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page.
- * `write`: the user wants to write there at once.
- */
+/** Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page. */
 export function loadPage(address: string, write = false): void {
   toWrite = write;
   $('frameNote').hidden = true;
@@ -28,16 +26,9 @@ export function watchContentFrame(): void {
     if (fault) page?.body?.replaceChildren(); // the bare text would show while the next page loads
     if (page) hearCommandKeys(page);
     else frame.blur(); // keys pressed in there would be lost
-    if (page && shown.loaded === 'chat') focusComposer(frame, page);
+    if (toWrite && !document.activeElement?.closest('input, dialog')) page?.getElementById('input')?.focus();
   });
   $('frameNoteBack').addEventListener('click', () => go('chat'));
-}
-
-/** Puts the cursor into the message box, unless the user has gone elsewhere meanwhile. */
-function focusComposer(frame: HTMLIFrameElement, page: Document): void {
-  const focused = document.activeElement;
-  const free = focused === frame ? page.activeElement === page.body : toWrite && !focused?.closest('input, dialog');
-  if (free) page.getElementById('input')?.focus();
 }
 
 /** Null for a page of another origin, which nobody here can read, and for the browser's own error page. */

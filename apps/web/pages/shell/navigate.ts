@@ -54,8 +54,12 @@ export function startNewChat(): void {
   showChat('&new=1');
 }
 
-/** Opens a stored session. Turns that run elsewhere go on: they belong to the gateway. */
+/**
+ * Opens a stored session. Turns that run elsewhere go on: they belong to the gateway. The session that is already there
+ * stays as it is, with what the user is writing.
+ */
 export function openSession(id: string): void {
+  if (id === shown.session && shown.loaded === 'chat' && $('frameNote').hidden) return;
   setSession(id);
   showChat(`&session=${encodeURIComponent(id)}`);
 }
@@ -72,12 +76,13 @@ function showChat(parameters: string): void {
 export function openMenuPage(name: 'help' | 'about'): void {
   load(`${name}.html?embed=1`, name);
   writeTitle();
+  changed();
 }
 
 export function setSession(id: string, called = ''): void {
   shown.session = id;
-  shown.called = called;
-  if (called && !shown.titles.has(id)) shown.titles.set(id, called);
+  shown.called = id && called;
+  if (shown.called && !shown.titles.has(id)) shown.titles.set(id, called);
   if (id) tabStore.set(OPEN_KEY, id);
   else tabStore.remove(OPEN_KEY);
 }
@@ -92,8 +97,8 @@ export function takeTitle(id: string, title: string): void {
 /** The open session's title, or the page's. */
 export function writeTitle(): void {
   const page = MENU_PAGES[shown.loaded];
-  const session = !page && shown.view === 'chat' && (shown.called || shown.titles.get(shown.session));
-  const title = session || t(page ?? VIEWS[shown.view].title);
+  const session = !page && shown.view === 'chat' && shown.session;
+  const title = (session && (shown.called || shown.titles.get(session))) || t(page ?? VIEWS[shown.view].title);
   $('viewTitle').textContent = cutUnits(title, TITLE_MAX);
   $('viewTitle').title = title;
 }

@@ -1,4 +1,4 @@
-import { t } from '../kit/index.ts';
+import { latest, t } from '../kit/index.ts';
 import { api } from './api.ts';
 import { $ } from './dom.ts';
 
@@ -13,9 +13,13 @@ const status = {
   version: '',
 };
 
+const newest = latest();
+
 /** Reads whether the local side can work, and says so in the title bar and at the foot of the side column. */
 export async function refreshStatus(): Promise<void> {
-  const reply = await api('/chat/health');
+  const signal = newest();
+  const reply = await api('/chat/health', { signal });
+  if (signal.aborted) return;
   if (!reply.ok) {
     Object.assign(status, { light: 'bad', text: '本地服务未响应', hint: '', runtime: '本地服务未响应' });
     return paintStatus();

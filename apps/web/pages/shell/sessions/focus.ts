@@ -30,12 +30,14 @@ export function keepFocus(paint: () => void): void {
 
 function settleTabStop(): void {
   const all = items();
+  const before = all.filter((item) => item.tabIndex === 0);
   const stop =
     all.find((item) => item === document.activeElement) ??
-    all.find((item) => item.tabIndex === 0) ??
+    before[0] ??
     all.find((item) => item.matches('.active')) ??
     all[0];
-  for (const item of all) item.tabIndex = item === stop ? 0 : -1;
+  for (const item of before) item.tabIndex = -1;
+  if (stop) stop.tabIndex = 0;
 }
 
 function items(): HTMLElement[] {

@@ -3,6 +3,8 @@ import { t } from '../../kit/prefs.ts';
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
+/** Made once: making one takes longer than painting a row. */
+const MONTH_AND_DAY = new Intl.DateTimeFormat('zh-CN', { month: 'numeric', day: 'numeric' });
 
 /** How long a turn has run: `42s`, `1m05s`. */
 export function shortElapsed(since: number, now = Date.now()): string {
@@ -19,5 +21,5 @@ export function relTime(time: number | undefined, now = Date.now()): string {
   if (age < HOUR) return `${Math.floor(age / MINUTE)}${t('分')}`;
   if (age < DAY) return `${Math.floor(age / HOUR)}${t('小时')}`;
   if (age < 7 * DAY) return `${Math.floor(age / DAY)}${t('天')}`;
-  return new Date(time).toLocaleDateString('zh-CN', { month: 'numeric', day: 'numeric' });
+  return MONTH_AND_DAY.format(time);
 }
