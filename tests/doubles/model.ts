@@ -13,6 +13,7 @@ import { serve } from '../support.ts';
  * The list has one entry for each time the model is asked; an entry is a step or a list of steps:
  *
  *   "text"                                    one piece of the answer
+ *   {"text":"again ","times":500}             the same piece many times
  *   {"tool":"write","input":{…}}              a tool call; tools of tool servers go by their own name
  *   {"thinking":"text"}                       a piece of reasoning
  *   {"wait":500}                              a pause in milliseconds
@@ -60,6 +61,7 @@ export interface ModelBlock {
 
 export type ModelStep =
   | string
+  | { text: string; times: number }
   | { tool: string; input?: unknown }
   | { thinking: string }
   | { wait: number }
@@ -201,6 +203,7 @@ async function stream(res: ServerResponse, body: ModelRequest['body'], steps: Mo
   let stop = 'end_turn';
   for (const step of steps) {
     if (typeof step === 'string') reply.text(step);
+    else if ('text' in step) for (let n = 0; n < step.times; n++) reply.text(step.text);
     else if ('thinking' in step) reply.thinking(step.thinking);
     else if ('wait' in step) await wait(step.wait);
     else if ('stop' in step) stop = step.stop;
