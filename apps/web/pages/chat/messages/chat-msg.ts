@@ -16,8 +16,16 @@ export interface MessageAttachment {
   relPath: string;
 }
 
-/** Appends a bubble to the conversation and shows it. `at`: when it was said; 0 when nobody knows any more. */
-export function addMsg(
+/** Appends a bubble to the conversation and shows it. */
+export function addMsg(...message: Parameters<typeof newMsg>): HTMLElement {
+  const bubble = newMsg(...message);
+  $('msgs')?.append(bubble);
+  scrollToEnd();
+  return bubble;
+}
+
+/** A bubble that stands nowhere yet. `at`: when it was said; 0 when nobody knows any more. */
+export function newMsg(
   role: BubbleRole,
   text: string,
   meta = '',
@@ -33,8 +41,6 @@ export function addMsg(
     bubble,
   );
   if (role === 'bot') showAnswer(bubble, text, artifacts);
-  $('msgs')?.append(bubble);
-  scrollToEnd();
   return bubble;
 }
 

@@ -13,6 +13,7 @@ export {
   type BubbleRole,
   type MessageAttachment,
   msgHead,
+  newMsg,
 } from './chat-msg.ts';
 export { $, followEnd, refocus, scrollToEnd } from './conversation.ts';
 export { ICON_COPY, ICON_REGEN, ICON_THUMB } from './icons.ts';

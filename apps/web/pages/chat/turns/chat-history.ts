@@ -6,8 +6,10 @@ import {
   addMsg,
   addNotice,
   clearAskNotices,
+  followEnd,
   friendlyError,
   type MessageAttachment,
+  newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
 import { MOCK_BASE } from './chat-api.ts';
@@ -34,6 +36,7 @@ export interface HistoryRow {
 }
 
 const CACHED_QUESTIONS = 20;
+const ROWS_AT_ONCE = 40;
 
 /** Makes a session current and draws what was said in it. */
 export async function switchSession(id: string): Promise<void> {
@@ -85,8 +88,19 @@ export async function renderHistory(id: string): Promise<SessionReplay['source']
   const merged = mergeHistory(reply.data?.messages ?? []);
   const n = merged.length - (openAnswer(merged) ? 1 : 0);
   Object.assign(historyState, { n, merged });
-  for (let index = 0; index < n; index++) drawRow(merged, index);
+  drawRows(merged, n);
   return reply.data?.source === 'db' ? 'db' : 'dsh';
+}
+
+/** The newest messages stand at once. The older ones are put above them bit by bit, so that a long session opens fast. */
+async function drawRows(rows: HistoryRow[], count: number): Promise<void> {
+  for (let end = count; end > 0; end -= ROWS_AT_ONCE) {
+    const start = Math.max(0, end - ROWS_AT_ONCE);
+    $('msgs')?.prepend(...rows.slice(start, end).map((_, index) => bubbleOf(rows, start + index)));
+    if (end === count) scrollToEnd();
+    else followEnd();
+    await new Promise((resolve) => setTimeout(resolve));
+  }
 }
 
 /** The answer that was still being written when the history was read. Its job draws it, if there is one. */
@@ -97,7 +111,7 @@ function openAnswer(rows: HistoryRow[]): HistoryRow | undefined {
 /** No turn runs: an answer that is still open was cut off, and a question that was never stored can be sent again. */
 export function settleHistory(): void {
   const { n, merged } = historyState;
-  if (openAnswer(merged)) drawRow(merged, n);
+  if (openAnswer(merged)) $('msgs')?.append(bubbleOf(merged, n));
   const input = $('input') as HTMLTextAreaElement | null;
   if (merged.length === 0 && input && !input.value.trim()) input.value = lastQuestion();
 }
@@ -158,16 +172,16 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
   last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
 }
 
-function drawRow(rows: HistoryRow[], index: number): void {
+function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
   const row = rows[index]!;
   if (row.role === 'user' || row.status === 'ok') {
-    addMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts, row.at);
-    return;
+    return newMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts, row.at);
   }
   const text = replayStateText(row);
-  const bubble = addMsg('bot', text, '', [], row.arts, row.at);
+  const bubble = newMsg('bot', text, '', [], row.arts, row.at);
   const question = questionOf(rows, index);
   if (row.status !== 'cancelled' && rows[index + 1]?.text !== question) offerRetry(bubble, question, text);
+  return bubble;
 }
 
 /** How an answer ended that did not end well. One that runs in the history only was cut off. */

@@ -19,8 +19,9 @@ const DRAIN_MS = 2500;
 const NAMING_MS = 3000;
 const CANCEL_MS = 5000;
 
-/** Why a connection was closed: the user stopped the turn. */
+/** Why the user's stop closed a connection: the gateway has ended the turn, or it could not be told to. */
 const STOPPED = 'stopped';
+const UNHEARD = 'unheard';
 
 const jobUrl = (id: string, rest = '') => `${MOCK_BASE()}/chat/jobs/${encodeURIComponent(id)}${rest}`;
 
@@ -132,7 +133,7 @@ async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, w
   for (let attempt = 1; ; attempt++) {
     await streamJobEvents(view, liveFrom, signal);
     if (view.done) return;
-    if (signal.reason === STOPPED) return endStopped(view);
+    if (signal.reason === STOPPED || signal.reason === UNHEARD) return endClosed(view, signal.reason);
     if (signal.aborted && !watch.ended) return; // the page is left, or the job is followed anew
     const { job, gone } = watch.ended ? { job: watch.ended, gone: false } : await fetchJobSummary(view.jobId);
     if (gone) return endLost(view);
@@ -152,8 +153,10 @@ async function catchUp(view: RunView): Promise<void> {
   if (lostEvents(view, job)) seed(view, job);
 }
 
-export function endStopped(view: RunView): void {
-  view.finish(false, { error: 'cancelled', elapsedMs: view.elapsed() });
+/** Ends a bubble whose connection the user's stop has closed. */
+export function endClosed(view: RunView, reason: unknown): void {
+  if (reason === UNHEARD) view.fail('没能停止：网关没有回应，任务可能仍在运行');
+  else view.finish(false, { error: 'cancelled', elapsedMs: view.elapsed() });
 }
 
 /** Reads a job's events from the last one drawn; those up to `liveFrom` happened before the page came. */
@@ -240,8 +243,9 @@ export async function cancelCurrent(): Promise<void> {
     : S.sessionId
       ? await request(`${MOCK_BASE()}/chat/stop`, { body: { sessionId: S.sessionId }, timeoutMs: CANCEL_MS })
       : null;
-  for (const connection of connections) connection?.abort(STOPPED);
-  if (!reply || reply.ok) return;
+  const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
+  for (const connection of connections) connection?.abort(stopped ? STOPPED : UNHEARD);
+  if (!reply || stopped) return;
   const failure = reply.status ? `HTTP ${reply.status}` : reply.message;
   addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);
 }

@@ -5,7 +5,7 @@ import { $, addMsg, addNotice, clearAskNotices, fmtTok } from '../messages/index
 import { MOCK_BASE } from './chat-api.ts';
 import { enterBusy, leaveBusy } from './chat-busy.ts';
 import { remember } from './chat-cache.ts';
-import { attachJob, endStopped, infoOf } from './chat-job.ts';
+import { attachJob, endClosed, infoOf } from './chat-job.ts';
 import type { QueueItem } from './chat-queue.ts';
 import { RunView } from './chat-run.ts';
 import { adoptSession } from './chat-session.ts';
@@ -133,15 +133,14 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
   };
   const end = await readEvents<ChatStreamEvent>(`${MOCK_BASE()}/chat/stream`, take, { body, signal });
   named('');
-  if (!done) await endWithoutDone(view, end);
+  if (!done) await endWithoutDone(view, end, signal.reason);
   return done;
 }
 
 /** The connection is gone, the turn perhaps not: a turn that the gateway named is followed there. */
-async function endWithoutDone(view: RunView, end: StreamEnd): Promise<void> {
-  if (end.error === 'aborted') {
-    endStopped(view);
-  } else if (view.jobId) {
+async function endWithoutDone(view: RunView, end: StreamEnd, closedBy: unknown): Promise<void> {
+  if (end.error === 'aborted') endClosed(view, closedBy);
+  else if (view.jobId) {
     view.reconnecting(1);
     await attachJob(view);
   } else if (end.ok) view.fail('连接已结束，没有收到完成事件，请重试');
