@@ -42,6 +42,12 @@ async function dispatch(gateway: GatewayParts, req: IncomingMessage, res: Server
   const url = URL.parse(req.url ?? '/', `http://${req.headers.host || 'localhost'}`);
   if (!url) return fail(res, 400, 'invalid_request');
   if (req.method === 'OPTIONS') return preflight(req, res);
+  if (answerAnybody(gateway, res, url.pathname)) return;
+  if (isForeignPage(req)) {
+    // Whatever needs no sign-in still tells names, folders and addresses of this machine.
+    const check = checkAuth(req.headers);
+    if (!check.ok) return fail(res, 401, `unauthorized: ${check.reason}`);
+  }
   if (await answerFixedPath(gateway, req, res, url.pathname)) return;
   if (await handOff(req, res, url)) return;
 
@@ -49,9 +55,7 @@ async function dispatch(gateway: GatewayParts, req: IncomingMessage, res: Server
   const match = gateway.table.find(req, url.pathname, query);
   if (!match) return fail(res, 404, `no_route: ${req.method} ${url.pathname}`);
   const admitted = authorize(req);
-  // What needs no sign-in is still for own pages only: it tells names and folders of this machine.
-  if (!admitted.ok && (!match.route.public || isForeignPage(req)))
-    return fail(res, 401, `unauthorized: ${admitted.reason}`);
+  if (!admitted.ok && !match.route.public) return fail(res, 401, `unauthorized: ${admitted.reason}`);
   if (gateway.role === 'standby' && WRITE_PATHS.has(url.pathname)) {
     return send(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
   }
@@ -95,16 +99,20 @@ function preflight(req: IncomingMessage, res: ServerResponse): void {
   res.end();
 }
 
+function answerAnybody({ table, role }: GatewayParts, res: ServerResponse, pathname: string): boolean {
+  if (pathname === '/health') ok(res, { status: 'up', role, routes: table.routes.length, ts: Date.now() });
+  else if (pathname === '/') send(res, 200, aboutGateway(table));
+  else return false;
+  return true;
+}
+
 async function answerFixedPath(
   gateway: GatewayParts,
   req: IncomingMessage,
   res: ServerResponse,
   pathname: string,
 ): Promise<boolean> {
-  const { table, role } = gateway;
-  if (pathname === '/health') ok(res, { status: 'up', role, routes: table.routes.length, ts: Date.now() });
-  else if (pathname === '/') send(res, 200, aboutGateway(table));
-  else if (pathname === '/services') ok(res, servicesPublicView());
+  if (pathname === '/services') ok(res, servicesPublicView());
   else if (pathname === '/services/health' && req.method === 'GET') {
     res.setHeader('cache-control', 'no-store');
     ok(res, await gateway.servicesHealth().catch(unknownHealth));

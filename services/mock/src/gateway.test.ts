@@ -51,7 +51,9 @@ test('only own pages, own programs and listed tokens are admitted', async (t) =>
   for (const [who, headers, status] of cases) {
     assert.equal((await ask(`${gateway.url}/sessions`, { host, ...headers })).status, status, who);
     const open = status === 200 || who === 'a wrong token' ? 200 : 401;
-    assert.equal((await ask(`${gateway.url}/about`, { host, ...headers })).status, open, `${who}, without sign-in`);
+    for (const path of ['/about', '/services']) {
+      assert.equal((await ask(gateway.url + path, { host, ...headers })).status, open, `${who} at ${path}`);
+    }
   }
 });
 

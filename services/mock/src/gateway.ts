@@ -9,6 +9,8 @@ import { createDispatcher } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
 import { openChatStore } from './store/index.ts';
 
+const YOUNG_TURN_MS = 30 * 60_000;
+
 /** The local gateway: the one process of the client that holds its credentials, and the door to everything else. */
 async function startGateway(): Promise<void> {
   const table = buildRouteTable(await discoverRoutes(servicesConfig().data.base));
@@ -54,10 +56,15 @@ async function initChatStore(): Promise<void> {
     const fallen = info.degraded ? ` ※ SQLite 不可用已退化：${info.reason}` : '';
     log(`会话库：${info.backend} ${info.file}（${info.sessions} 会话 / ${info.messages} 消息）${fallen}`);
   });
-  await attempt('会话库 reapStale 失败', async () => {
-    const { reaped } = await store.reapStale();
-    if (reaped > 0) log(`会话库：${reaped} 条上次运行被中断的消息已标为 failed`);
-  });
+  const reap = (options?: { now: number; olderThanMs: number }) =>
+    attempt('会话库 reapStale 失败', async () => {
+      const { reaped } = await store.reapStale(options);
+      if (reaped > 0) log(`会话库：${reaped} 条上次运行被中断的消息已标为 failed`);
+    });
+  await reap();
+  // A turn cut off shortly before this start is too young to be told from another gateway's; half an hour later it isn't.
+  const startedAt = Date.now();
+  setTimeout(() => reap({ now: startedAt, olderThanMs: 0 }), YOUNG_TURN_MS).unref();
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
     const home = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
     const done = await store.importDshSessions({ dir: path.join(home, 'sessions') });

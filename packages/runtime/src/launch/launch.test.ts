@@ -20,7 +20,10 @@ function rowsOf({ args }: Launch, patch: string): Record<string, unknown>[] {
 }
 
 test('a turn is launched with its patches in the order in which they win', (t) => {
-  const { addPlugin, write, root } = runtimeBench(t, { DAVUDOV_DSH_BIN: '/engine.js' });
+  const { addPlugin, write, root } = runtimeBench(t, {
+    DAVUDOV_DSH_BIN: '/engine.js',
+    DATA_AUTH_ADMIN_TOKEN: 'operator',
+  });
   addPlugin('b-tools', { provides: { tools: ['two'] }, runtime: { mcp: 'mcp/server', timeoutMs: 660_000 } });
   addPlugin('a-tools', { provides: { tools: ['one'] } });
   write('config/model.json', { model: ' "x"\n- id: y ', baseUrl: 'https://model.intern/v1//' });
@@ -42,6 +45,7 @@ test('a turn is launched with its patches in the order in which they win', (t) =
   assert.equal(env.DAVUDOV_PERMISSION, 'standard');
   assert.equal(env.DSH_PERMISSION_MODE, 'workspace-write');
   assert.equal(env.DSH_HOME, path.join(root, 'dsh-home'));
+  assert.equal(env.DATA_AUTH_ADMIN_TOKEN, undefined, 'the agent never speaks as the operator');
   assert.equal(buildLaunch({ message: 'x', fileAccess: 'full' }).env.DSH_PERMISSION_MODE, 'danger-full-access');
 });
 

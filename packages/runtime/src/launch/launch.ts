@@ -50,7 +50,10 @@ export function buildLaunch(turn: TurnOptions): Launch {
   return { nodeBin: resolveNode(), args, dsh, dshHome, env, apiKey, toolLimits, discard: patches.discard };
 }
 
-/** The gateway's own environment, with what this turn may do. The tool servers inherit it. */
+/** With these the agent could approve its own writes or speak as the operator. */
+const KEPT_BACK = ['DATA_AUTH_ADMIN_TOKEN', 'DATA_ADMIN_TOKEN', 'DAVUDOV_LOCAL_TOKEN', 'ENV_TOKEN', 'MOCK_TOKENS'];
+
+/** The gateway's own environment without the operator's tokens, and what this turn may do. The tool servers inherit it. */
 function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): NodeJS.ProcessEnv {
   const { baseUrl } = resolveModelConfig();
   // a folder of its own keeps the sandbox's lock files away from those that other programs left behind
@@ -66,5 +69,6 @@ function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): Node
     ...(turn.dataKey && { DAVUDOV_DATA_KEY: turn.dataKey }),
     DAVUDOV_MOCK: gatewayBase(),
     DSH_HOME: dshHome,
+    ...Object.fromEntries(KEPT_BACK.map((name) => [name, undefined])),
   };
 }
