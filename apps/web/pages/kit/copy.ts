@@ -9,7 +9,7 @@ export async function copyText(text: string, button?: HTMLElement | null): Promi
 }
 
 /** Shows a text on a button's tip for a moment, then the button's own again. */
-export function flashTip(button: HTMLElement, text: string): void {
+function flashTip(button: HTMLElement, text: string): void {
   const before = pending.get(button);
   clearTimeout(before?.timer);
   const label = before?.label ?? button.dataset.tip ?? '复制';

@@ -1,6 +1,6 @@
 export { actionDialog } from './action-dialog.ts';
 export { desktopBridge } from './bridge.ts';
-export { copyText, flashTip } from './copy.ts';
+export { copyText } from './copy.ts';
 export { clockTime, twoDigits } from './formats.ts';
 export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
@@ -8,7 +8,6 @@ export { type Layer, type LayerOptions, layer } from './layer.ts';
 export { onMessage, type ShellMessage, tellShell } from './messages.ts';
 export { t } from './prefs.ts';
 export {
-  eventFrames,
   failureText,
   type Reply,
   type RequestOptions,

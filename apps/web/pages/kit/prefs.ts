@@ -3,11 +3,11 @@ import { onMessage, tellFrames } from './messages.ts';
 import { store } from './store.ts';
 import { translatePage } from './translate.ts';
 
-export const LANGS = [
+const LANGS = [
   { id: 'zh-CN', label: '简体中文' },
   { id: 'en', label: 'English' },
 ] as const;
-export const FONTS = [
+const FONTS = [
   { id: 'sm', label: '小', scale: 0.9 },
   { id: 'md', label: '标准', scale: 1 },
   { id: 'lg', label: '大', scale: 1.15 },
@@ -15,8 +15,8 @@ export const FONTS = [
 ] as const;
 const FS_STEPS = [12, 13, 14, 15, 16, 18, 22, 28];
 
-export type Lang = (typeof LANGS)[number]['id'];
-export type Font = (typeof FONTS)[number];
+type Lang = (typeof LANGS)[number]['id'];
+type Font = (typeof FONTS)[number];
 
 /** The language and text size of all pages. */
 export interface DavudovPrefs {

@@ -56,7 +56,7 @@ export interface StreamEnd extends ReplyHead {
   ok: boolean;
 }
 
-export interface StreamOptions extends Omit<RequestOptions, 'timeoutMs'> {
+interface StreamOptions extends Omit<RequestOptions, 'timeoutMs'> {
   /** Longest silence, heartbeats counted as sound; none when not given. */
   silenceMs?: number;
 }
@@ -89,7 +89,7 @@ export async function readEvents<E>(
 }
 
 /** Takes the text of a stream in pieces of any size. Heartbeats and frames that are no JSON are passed over. */
-export function eventFrames<E>(onEvent: (event: E) => void): (text: string) => void {
+function eventFrames<E>(onEvent: (event: E) => void): (text: string) => void {
   let rest = '';
   return (text) => {
     const frames = (rest + text).split('\n\n');

@@ -101,6 +101,7 @@ export function writeTitle(): void {
   const title = (session && (shown.called || shown.titles.get(session))) || t(page ?? VIEWS[shown.view].title);
   $('viewTitle').textContent = cutUnits(title, TITLE_MAX);
   $('viewTitle').title = title;
+  $('viewTitle').classList.toggle('more', title.length > TITLE_MAX);
 }
 
 function paintToolbar(view: string): void {
