@@ -98,6 +98,7 @@ export const DICT: ReadonlyMap<string, string> = new Map([
   ['标题不能为空', 'The title cannot be empty'],
   ['文件夹名称不能为空', 'The folder name cannot be empty'],
   ['文件夹名称最多 20 个字', 'A folder name has at most 20 characters'],
+  ['？', '? '],
   ['只删本机会话记录，不影响已生成的应用。', 'Only the record on this machine goes; apps that it made stay.'],
   ['只解散', 'Dissolves only'],
   ['这个文件夹，里面的会话会回到根目录，不会被删除。', '; its sessions go back to the top level and are not deleted.'],
@@ -184,7 +185,7 @@ export const DICT: ReadonlyMap<string, string> = new Map([
     'The address of the app market is not set yet. Enter it in Settings.',
   ],
   ['应用市场现在连不上，稍后再试。', 'The app market does not answer. Try again later.'],
-  ['这个页面还没有开放，会随以后的版本提供。', 'is not open yet; a later version brings it.'],
+  ['这个页面还没有开放，会随以后的版本提供。', ' is not open yet; a later version brings it.'],
   ['页面现在打不开，稍后再试。', 'The page cannot be opened now. Try again later.'],
   ['返回新工作', 'Back to new work'],
 

@@ -6,7 +6,7 @@ export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
 export { type Layer, type LayerOptions, layer } from './layer.ts';
 export { onMessage, type ShellMessage, tellShell } from './messages.ts';
-export { t } from './prefs.ts';
+export { quoted, t } from './prefs.ts';
 export {
   failureText,
   type Reply,

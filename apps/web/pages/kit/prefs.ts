@@ -47,6 +47,11 @@ export function t(text: string): string {
   return lang() === 'en' ? (DICT.get(text) ?? text) : text;
 }
 
+/** A name within a sentence. English wants space around it. */
+export function quoted(name: string): string {
+  return lang() === 'en' ? ` "${name}"` : `「${name}」`;
+}
+
 function applyFont(): void {
   const { id, scale } = font();
   const { style, dataset } = document.documentElement;

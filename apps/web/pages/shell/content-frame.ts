@@ -1,4 +1,4 @@
-import { t } from '../kit/index.ts';
+import { quoted, t } from '../kit/index.ts';
 import { $ } from './dom.ts';
 import { go, shown } from './navigate.ts';
 import { hearCommandKeys } from './shortcuts.ts';
@@ -50,5 +50,5 @@ function faultOf(page: Document | null): string {
   if (!page) return t('页面现在打不开，稍后再试。');
   if (page.contentType === 'text/html') return '';
   const title = isView(shown.loaded) ? t(VIEWS[shown.loaded].title) : '';
-  return `${title ? `「${title}」` : ''}${t('这个页面还没有开放，会随以后的版本提供。')}`;
+  return `${title && quoted(title)}${t('这个页面还没有开放，会随以后的版本提供。')}`;
 }

@@ -1,6 +1,6 @@
 import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
-import { actionDialog, failureText, type Reply, t } from '../../kit/index.ts';
+import { actionDialog, failureText, quoted, type Reply, t } from '../../kit/index.ts';
 import { api } from '../api.ts';
 import { shown, startNewChat, takeTitle, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';
@@ -40,7 +40,7 @@ export function askDelete(id: string): void {
   const title = cutUnits(titleOf(id), QUOTED_TITLE) || t('（空会话）');
   actionDialog({
     title: t('删除会话'),
-    text: `${t('删除会话')}「${title}」？${t('只删本机会话记录，不影响已生成的应用。')}`,
+    text: `${t('删除会话')}${quoted(title)}${t('？')}${t('只删本机会话记录，不影响已生成的应用。')}`,
     action: t('删除'),
     danger: true,
     busy: t('正在删除…'),
@@ -83,7 +83,7 @@ async function saveFolder(name: string, folder?: ChatFolder): Promise<string> {
 export function askDissolve(folder: ChatFolder): void {
   actionDialog({
     title: t('解散文件夹'),
-    text: `${t('只解散')}「${folder.name}」${t('这个文件夹，里面的会话会回到根目录，不会被删除。')}`,
+    text: `${t('只解散')}${quoted(folder.name)}${t('这个文件夹，里面的会话会回到根目录，不会被删除。')}`,
     action: t('解散'),
     danger: true,
     busy: t('正在解散…'),
