@@ -64,7 +64,7 @@ async function initChatStore(): Promise<void> {
   await reap();
   // A turn cut off shortly before this start is too young to be told from another gateway's; half an hour later it isn't.
   const startedAt = Date.now();
-  setTimeout(() => reap({ now: startedAt, olderThanMs: 0 }), YOUNG_TURN_MS).unref();
+  setTimeout(() => reap({ now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
     const home = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
     const done = await store.importDshSessions({ dir: path.join(home, 'sessions') });
