@@ -12,7 +12,7 @@ import { pumpQueue, send, sendText } from './turns/chat-composer.ts';
 import { addHistoryDivider, renderCached, settleHistory, switchSession } from './turns/chat-history.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { clearQueueStore } from './turns/chat-queue.ts';
-import { isSessionId, jobAborts, S, setSession } from './turns/chat-state.ts';
+import { isSessionId, S, setSession } from './turns/chat-state.ts';
 import { initQueueUi } from './turns/queue-tray.ts';
 
 const address = new URLSearchParams(location.search);
@@ -36,18 +36,18 @@ initDock();
 initQueueUi();
 showRuntimeState();
 refocus();
-window.addEventListener('pagehide', () => {
-  for (const abort of jobAborts.values()) abort.abort(); // the jobs themselves go on at the gateway
-});
 start();
 
 /** First what was said, then a turn that still runs, and only then what waits to be sent. */
 async function start(): Promise<void> {
-  if (S.sessionId) await switchSession(S.sessionId);
-  else showNewWork();
-  if (!(await maybeAttachRunningJob())) settleHistory();
-  S.ready = true;
-  pumpQueue();
+  try {
+    if (S.sessionId) await switchSession(S.sessionId);
+    else showNewWork();
+    if (!(await maybeAttachRunningJob())) settleHistory();
+  } finally {
+    S.ready = true; // whatever fails, the user can go on
+    pumpQueue();
+  }
   if (question) sendText(question);
 }
 

@@ -27,7 +27,7 @@ export function leaveBusy(): void {
 }
 
 /** Sending is never blocked: while a turn runs, a message waits in the queue. */
-export function setComposerBusy(busy: boolean): void {
+function setComposerBusy(busy: boolean): void {
   const look = busy ? LOOK.busy : LOOK.idle;
   $('composerBox')?.classList.toggle('queueing', busy);
   const hint = $('composerHint');

@@ -16,9 +16,10 @@ export interface ChatCacheEntry {
 export type CachedArtifact = Pick<ArtifactRecord, 'id' | 'name' | 'relPath' | 'kind' | 'size' | 'source'>;
 
 const CACHE_MAX = 200;
+const PREFIX = 'davudov.chat.cache.';
 
 export function cacheKeyFor(id?: string): string {
-  return `davudov.chat.cache.${sessionKey(id)}`;
+  return PREFIX + sessionKey(id);
 }
 
 export function readCache(id?: string): ChatCacheEntry[] {
@@ -27,7 +28,12 @@ export function readCache(id?: string): ChatCacheEntry[] {
 }
 
 export function writeCache(id: string | undefined, entries: ChatCacheEntry[]): void {
-  store.setJson(cacheKeyFor(id), entries.slice(-CACHE_MAX));
+  const key = cacheKeyFor(id);
+  const newest = entries.slice(-CACHE_MAX);
+  if (store.setJson(key, newest)) return;
+  // The browser's storage is full, mostly of other sessions, which the gateway holds as well.
+  for (const other of store.keys(`${PREFIX}session-`)) if (other !== key) store.remove(other);
+  store.setJson(key, newest);
 }
 
 export function remember(

@@ -56,7 +56,7 @@ export async function switchSession(id: string): Promise<void> {
   }
 }
 
-export function clearMessages(): void {
+function clearMessages(): void {
   $('msgs')?.replaceChildren();
   clearAskNotices();
 }
@@ -81,7 +81,7 @@ function drawMissingQuestions(cached: ChatCacheEntry[]): void {
 }
 
 /** Draws the stored history and tells whether it came from the chat database or from session files. */
-export async function renderHistory(id: string): Promise<SessionReplay['source']> {
+async function renderHistory(id: string): Promise<SessionReplay['source']> {
   const reply = await request<SessionReplay>(`${MOCK_BASE()}/sessions/${encodeURIComponent(id)}`);
   if (!reply.body) throw new Error(failureText(reply));
   clearMessages();
@@ -185,12 +185,12 @@ function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
 }
 
 /** How an answer ended that did not end well. One that runs in the history only was cut off. */
-export function replayStateText({ status, error, text }: HistoryRow): string {
+function replayStateText({ status, error, text }: HistoryRow): string {
   const state = status === 'cancelled' ? '已停止' : `✗ ${friendlyError(status === 'running' ? CUT_OFF : error)}`;
   return text ? `${state}\n\n${text}` : state;
 }
 
-export function replayMetaText({ source, goal }: HistoryRow): string {
+function replayMetaText({ source, goal }: HistoryRow): string {
   if (source === 'schedule') return '定时任务';
   return goal ? `目标第 ${goal.round || 1} 轮` : '';
 }

@@ -7,7 +7,7 @@ import { lastQuestion } from './chat-history.ts';
 import { pauseQueue } from './chat-queue.ts';
 import { RunView } from './chat-run.ts';
 import { adoptSession } from './chat-session.ts';
-import { historyState, jobAborts, S } from './chat-state.ts';
+import { historyState, S } from './chat-state.ts';
 import { CUT_OFF, type RunInfo } from './run-outcome.ts';
 
 // A turn outlives its connection: on the gateway it is a job that keeps its events. Only a `done` event, or a job that
@@ -28,11 +28,9 @@ const jobUrl = (id: string, rest = '') => `${MOCK_BASE()}/chat/jobs/${encodeURIC
 /** Ends early when the signal is given. */
 function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, ms);
-    signal?.addEventListener('abort', () => {
-      clearTimeout(timer);
-      resolve();
-    });
+    if (signal?.aborted) return resolve();
+    setTimeout(resolve, ms);
+    signal?.addEventListener('abort', () => resolve(), { once: true });
   });
 }
 
@@ -44,7 +42,7 @@ interface JobReply {
   gone: boolean;
 }
 
-export async function fetchJobSummary(id: string, options: { snapshot?: boolean } = {}): Promise<JobReply> {
+async function fetchJobSummary(id: string, options: { snapshot?: boolean } = {}): Promise<JobReply> {
   const reply = await request(jobUrl(id, options.snapshot ? '?snapshot=1' : ''), { cache: 'no-store' });
   const job: JobSummary | null = reply.ok ? (reply.data?.job ?? null) : null;
   return { job, error: job ? '' : reply.ok ? 'bad_response' : failureText(reply), gone: reply.status === 404 };
@@ -54,16 +52,23 @@ export async function fetchJobSummary(id: string, options: { snapshot?: boolean 
 export async function attachJob(view: RunView): Promise<void> {
   const own = !S.busy; // else the sender that handed its bubble over stays busy, and leaves that state itself
   if (own) enterBusy();
+  const abort = new AbortController();
+  S.abortCtrl = abort;
   S.activeJobId = view.jobId;
-  const { job, error, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
-  if (gone) endLost(view);
-  else if (!job) view.fail(`接回失败：${error}`, jobUrl(view.jobId));
-  else if (job.status === 'running') await follow(view, job);
-  else await finishEnded(view, job);
-  if (!own) return;
-  S.activeJobId = '';
-  leaveBusy();
-  setTimeout(jobOver); // what was queued meanwhile goes out after the job, never beside it
+  try {
+    const { job, error, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
+    if (gone) endLost(view);
+    else if (!job) view.fail(`接回失败：${error}`, jobUrl(view.jobId));
+    else if (job.status === 'running') await follow(view, job, abort);
+    else await finishEnded(view, job);
+  } finally {
+    view.stopTicker();
+    if (own) {
+      S.activeJobId = '';
+      leaveBusy();
+      setTimeout(jobOver); // what was queued meanwhile goes out after the job, never beside it
+    }
+  }
 }
 
 let jobOver = () => {};
@@ -78,18 +83,16 @@ function endLost(view: RunView): void {
   view.finish(false, { answer: view.answer, error: CUT_OFF });
 }
 
-async function follow(view: RunView, job: JobSummary): Promise<void> {
+async function follow(view: RunView, job: JobSummary, abort: AbortController): Promise<void> {
   showPhase(view, job);
   if (view.lastSeq === 0 || lostEvents(view, job)) seed(view, job);
   view.startTicker();
-  const abort = new AbortController();
-  jobAborts.get(job.id)?.abort();
-  jobAborts.set(job.id, abort);
   const watch = watchStatus(view, abort);
-  await readToEnd(view, job.lastSeq, abort.signal, watch);
-  clearInterval(watch.timer);
-  if (jobAborts.get(job.id) === abort) jobAborts.delete(job.id);
-  view.stopTicker();
+  try {
+    await readToEnd(view, job.lastSeq, abort.signal, watch);
+  } finally {
+    clearInterval(watch.timer);
+  }
 }
 
 /** Says that the turn goes on, and asks again what it still waits for. */
@@ -130,27 +133,21 @@ function watchStatus(view: RunView, abort: AbortController): StatusWatch {
 }
 
 async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, watch: StatusWatch): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
+  for (let attempt = 1; attempt <= RECONNECTS; attempt++) {
     await streamJobEvents(view, liveFrom, signal);
     if (view.done) return;
-    if (signal.reason === STOPPED || signal.reason === UNHEARD) return endClosed(view, signal.reason);
-    if (signal.aborted && !watch.ended) return; // the page is left, or the job is followed anew
-    const { job, gone } = watch.ended ? { job: watch.ended, gone: false } : await fetchJobSummary(view.jobId);
-    if (gone) return endLost(view);
-    if (job && job.status !== 'running') return finishEnded(view, job);
-    if (attempt > RECONNECTS) return view.fail('重连超时：后台任务仍在运行，稍后刷新本页即可继续查看');
+    if (watch.ended) return finishEnded(view, watch.ended);
+    if (signal.aborted) return endClosed(view, signal.reason);
     view.reconnecting(attempt);
     await sleep(Math.min(1000 * attempt, 5000), signal);
-    await catchUp(view);
+    const { job, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
+    if (gone) return endLost(view);
+    if (!job) continue;
+    if (job.status !== 'running') return finishEnded(view, job);
+    showPhase(view, job);
+    if (lostEvents(view, job)) seed(view, job);
   }
-}
-
-/** Before a stream is taken up again: what the gateway no longer holds as events comes from the snapshot. */
-async function catchUp(view: RunView): Promise<void> {
-  const { job } = await fetchJobSummary(view.jobId, { snapshot: true });
-  if (!job) return;
-  if (job.status === 'running') showPhase(view, job);
-  if (lostEvents(view, job)) seed(view, job);
+  view.fail('重连超时：后台任务仍在运行，稍后刷新本页即可继续查看');
 }
 
 /** Ends a bubble whose connection the user's stop has closed. */
@@ -234,9 +231,9 @@ export async function stopRun(): Promise<void> {
   await cancelCurrent();
 }
 
-/** Cancels the current turn on the gateway, and only that one; then closes the page's own connections to it. */
+/** Cancels the current turn on the gateway, and only that one; then closes the page's own connection to it. */
 export async function cancelCurrent(): Promise<void> {
-  const connections = [S.abortCtrl, ...jobAborts.values()]; // the next turn may begin before the gateway has answered
+  const connection = S.abortCtrl; // the next turn may begin before the gateway has answered
   const jobId = S.activeJobId || (await Promise.race([S.jobNamed, sleep(NAMING_MS)])) || '';
   const reply = jobId
     ? await request(jobUrl(jobId, '/cancel'), { method: 'POST', timeoutMs: CANCEL_MS })
@@ -244,7 +241,7 @@ export async function cancelCurrent(): Promise<void> {
       ? await request(`${MOCK_BASE()}/chat/stop`, { body: { sessionId: S.sessionId }, timeoutMs: CANCEL_MS })
       : null;
   const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
-  for (const connection of connections) connection?.abort(stopped ? STOPPED : UNHEARD);
+  connection?.abort(stopped ? STOPPED : UNHEARD);
   if (!reply || stopped) return;
   const failure = reply.status ? `HTTP ${reply.status}` : reply.message;
   addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);

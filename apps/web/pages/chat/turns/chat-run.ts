@@ -32,7 +32,7 @@ import { askNoted, askSeen, S } from './chat-state.ts';
 import { type RunInfo, showBrokenOff, showOutcome } from './run-outcome.ts';
 
 /** `live`: the page sends the turn itself. `attach`: it found the turn running, or just ended, in the gateway. */
-export type RunMode = 'live' | 'attach';
+type RunMode = 'live' | 'attach';
 
 const HINT_AFTER_MS = 25_000;
 

@@ -3,7 +3,7 @@ import type { PanelQuestion } from '../messages/index.ts';
 import type { HistoryRow } from './chat-history.ts';
 import type { SendQueue } from './chat-queue.ts';
 
-export const SESSION_KEY = 'davudov.session';
+const SESSION_KEY = 'davudov.session';
 
 /** The page's one state. Every module reads and writes it in place; nobody keeps a copy. */
 export const S = {
@@ -13,6 +13,7 @@ export const S = {
   ready: false,
   /** A turn request is under way, or a background job is being followed. */
   busy: false,
+  /** Closes the page's connection to that turn. */
   abortCtrl: null as AbortController | null,
   /** The user's own words of the last turn really sent; a new session is called by them. */
   lastUserText: '',
@@ -28,8 +29,6 @@ export const S = {
 
 /** What the last replay of the history drew. */
 export const historyState = { n: 0, merged: [] as HistoryRow[] };
-/** The open event stream of each followed job. */
-export const jobAborts = new Map<string, AbortController>();
 /** Questions by id, so that a replayed answer can name the option that the user chose. */
 export const askSeen = new Map<string, PanelQuestion>();
 /** Questions whose answer already stands in the conversation. */

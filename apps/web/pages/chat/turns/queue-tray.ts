@@ -87,12 +87,12 @@ function setConfirming(id: string): void {
   redrawQueue();
 }
 
-export function removeQueueItem(id: string): QueueItem | undefined {
+function removeQueueItem(id: string): QueueItem | undefined {
   if (confirming === id) setConfirming('');
   return takeQueueItem(id);
 }
 
-export function editQueueItem(id: string): boolean {
+function editQueueItem(id: string): boolean {
   const item = removeQueueItem(id);
   if (!item) return false;
   const input = $('input') as HTMLTextAreaElement;

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { ReplayMessage } from '#contracts/sessions';
 import { MOCK_BASE } from './chat-api.ts';
+import { readCache, writeCache } from './chat-cache.ts';
 import { mergeHistory } from './chat-history.ts';
 
 test('the gateway is looked for on this machine and on the page’s own host only', () => {
@@ -27,6 +28,37 @@ test('a continued turn tells only of text and files that stay in the workspace',
   const paths = ['./a\\b.md', 'a/b.md', '/etc/x', 'C:/x', 'a/../b', '..', ' c.md ', 'bad\nname', 7, ''];
   assert.deepEqual(cleanContinuePaths(paths), ['a/b.md', 'c.md']);
   assert.equal(cleanContinuePaths(Array.from({ length: 30 }, (_, n) => `${n}.md`)).length, 20);
+});
+
+/** A browser storage with room for `size` characters. */
+function smallStorage(size: number): Record<string, string> {
+  return Object.create({
+    getItem(key: string) {
+      return this[key] ?? null;
+    },
+    setItem(key: string, value: string) {
+      if (Object.values<string>({ ...this, [key]: value }).join('').length > size) throw new Error('quota');
+      this[key] = value;
+    },
+    removeItem(key: string) {
+      delete this[key];
+    },
+  });
+}
+
+test('a full browser storage makes room for the session that is open', (t) => {
+  const before = Object.getOwnPropertyDescriptor(globalThis, 'localStorage')!;
+  t.after(() => Object.defineProperty(globalThis, 'localStorage', before));
+  const storage = smallStorage(1000);
+  Object.defineProperty(globalThis, 'localStorage', { configurable: true, value: storage });
+  storage['davudov.theme'] = 'brand';
+  const texts = { new: '未发出', 'session-11111111': '旧'.repeat(700), 'session-22222222': '新'.repeat(500) };
+  for (const [id, text] of Object.entries(texts)) writeCache(id, [{ role: 'user', text, meta: '' }]);
+  assert.deepEqual(
+    Object.keys(texts).map((id) => readCache(id).length),
+    [1, 0, 1],
+  );
+  assert.equal(storage['davudov.theme'], 'brand');
 });
 
 const answer = (text: string, more: Partial<ReplayMessage> = {}) =>

@@ -25,6 +25,7 @@ export function openAskPanel(asked: Partial<AskQuestion>, jobId = S.activeJobId)
   const question = normalizeQuestion(asked);
   const host = $('askHost');
   if (!host || question?.status !== 'waiting') return;
+  askSeen.set(question.id, question);
   if (panel?.jobId === jobId && panel.controller.question.id === question.id) return;
   closeAskPanel();
   const controller = mountAskPanel(host, {
