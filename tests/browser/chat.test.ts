@@ -2,20 +2,11 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
-import { type ModelStep, modelScript } from '../doubles/model.ts';
+import { gzipSync } from 'node:zlib';
 import { until } from '../support.ts';
 import { openPage } from './browser.ts';
+import { answers, questions, say, status } from './chat-page.ts';
 import { startClient } from './client.ts';
-
-const answers = (page: Page) => page.locator('#msgs > .msg.bot .body');
-const status = (page: Page) => page.locator('#msgs > .msg.bot .run-text').last();
-
-/** Sends a message; `answers` says what the model does with it. */
-async function say(page: Page, text: string, ...answers: (ModelStep | ModelStep[])[]): Promise<void> {
-  await page.fill('#input', answers.length ? `${text} ${modelScript(...answers)}` : text);
-  await page.press('#input', 'Enter');
-}
 
 test('a new chat streams its answer, writes a file and is still there tomorrow', async (t) => {
   const client = await startClient(t);
@@ -35,35 +26,44 @@ test('a new chat streams its answer, writes a file and is still there tomorrow',
   assert.match(await page.locator('.history-divider').innerText(), /以上 2 条为历史记录/);
 });
 
-test('messages wait their turn, can be put first, and are neither lost nor sent twice', async (t) => {
+test('messages wait their turn; one can be put first, and one can interrupt', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await say(page, '第一条', ['开始', { wait: 1500 }, '结束']);
+  await say(page, '第一条', ['开始', { hang: true }]);
   await answers(page).getByText('开始').waitFor();
-  for (const text of ['第二条', '第三条']) await say(page, text);
-  const rows = page.locator('.queue-item');
-  assert.deepEqual(await rows.locator('.queue-text').allInnerTexts(), ['第二条', '第三条']);
-  await rows.last().getByText('插队').click();
-  assert.deepEqual(await rows.locator('.queue-text').allInnerTexts(), ['第三条', '第二条']);
+  for (const text of ['第二条', '第三条', '第四条']) await say(page, text, '好');
+  const row = (text: string) => page.locator('.queue-item', { hasText: text });
+  await row('第四条').getByText('插队').press('Enter');
+  assert.equal(await row('第四条').locator('button:focus').innerText(), '插队', 'the focus moves with the row');
+  assert.match(await page.locator('.queue-item').first().innerText(), /第四条/);
+  await row('第三条').getByText('立即').click();
+  await row('第三条').getByText('确认打断？').click();
+  await page.locator('.run-text').first().getByText('已停止').waitFor();
   await page.locator('#queueTray').waitFor({ state: 'hidden' });
-  await answers(page).nth(2).getByText('第二条').waitFor();
-  const questions = await page.locator('.msg.user .body').allInnerTexts();
+  await answers(page).nth(3).getByText('好').waitFor();
+  const asked = await questions(page).allInnerTexts();
   assert.deepEqual(
-    questions.map((text) => text.slice(0, 3)),
-    ['第一条', '第三条', '第二条'],
+    asked.map((text) => text.slice(0, 3)),
+    ['第一条', '第三条', '第四条', '第二条'],
   );
 });
 
-test('a page that is loaded anew takes up the running turn without losing or repeating text', async (t) => {
+test('a stop holds the queue until the user says so, and a new page goes on with it', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  const pieces = Array.from({ length: 12 }, (_, n) => [`${n}、`, { wait: 150 }]).flat();
-  await say(page, '数数', pieces);
-  await answers(page).getByText('2、').waitFor();
+  await say(page, '第一条', ['开始', { hang: true }]);
+  await answers(page).getByText('开始').waitFor();
+  await say(page, '第二条', '好', '又好');
+  await say(page, '第三条', '也好');
+  await page.click('#stop');
+  await page.getByText('队列已暂停').waitFor();
+  await status(page).getByText('已停止').waitFor();
+  await page.locator('.queue-item').last().getByText('编辑').click();
+  assert.match(await page.inputValue('#input'), /^第三条/);
+  assert.equal(await questions(page).count(), 1);
   await page.reload();
-  await status(page).getByText('已完成').waitFor();
-  assert.equal(await answers(page).last().innerText(), '0、1、2、3、4、5、6、7、8、9、10、11、');
-  assert.equal(await answers(page).count(), 1);
+  await answers(page).getByText('好', { exact: true }).waitFor();
+  assert.match(await questions(page).last().innerText(), /^第二条/);
 });
 
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
@@ -76,7 +76,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   await page.locator('.msg-continue').click();
   const second = await until('the turn that goes on', () => client.model.requests[1]);
   assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
-  assert.equal(await page.locator('.msg.user .body').last().innerText(), '继续这一轮');
+  assert.equal(await questions(page).last().innerText(), '继续这一轮');
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
 
@@ -84,7 +84,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   await status(page).getByText('执行失败').waitFor();
   await page.locator('.msg-retry').click();
   await answers(page).last().getByText('好了').waitFor();
-  assert.equal(await page.locator('.msg.user .body').count(), 3);
+  assert.equal(await questions(page).count(), 3);
 });
 
 test('a question from the address is asked once', async (t) => {
@@ -95,4 +95,72 @@ test('a question from the address is asked once', async (t) => {
   await page.reload();
   await page.locator('.history-divider').waitFor();
   assert.equal(await page.locator('.msg.user').count(), 1);
+});
+
+test('an older failure is tried again at the end, and leaves other answers alone', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '会失败', [{ error: 401, message: 'invalid api key' }]);
+  await status(page).getByText('执行失败').waitFor();
+  await say(page, '别的', '别的回答');
+  await answers(page).getByText('别的回答').waitFor();
+  const tried = () => questions(page).getByText('会失败').count();
+  await page.locator('.msg-retry').click();
+  await until('the question is asked again', async () => (await tried()) === 2);
+  await status(page).getByText('执行失败').waitFor();
+  assert.equal(await answers(page).getByText('别的回答').count(), 1);
+  await page.locator('.msg-retry').last().click();
+  await until('its answer is made anew', async () => client.model.requests.length >= 4);
+  assert.equal(await tried(), 2, 'in its place');
+
+  await page.reload();
+  await page.locator('.history-divider').waitFor();
+  assert.equal(await answers(page).getByText('别的回答').count(), 1);
+});
+
+test('a long answer arrives whole, and the page can be used meanwhile', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const scripts: Promise<Buffer>[] = [];
+  page.on('response', (reply) => reply.url().includes('/js/') && scripts.push(reply.body()));
+  await page.reload();
+  const sizes = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
+  const size = sizes.reduce((sum, one) => sum + one, 0);
+  assert.ok(size > 0 && size < 120_000, `the page's scripts have ${size} bytes, compressed`);
+
+  const shorter = [{ hang: true as const }]; // the answer is longer than the reply mode allows
+  await say(page, '长文', { text: '水位 **正常**，没有告警。\n\n', times: 5000 }, shorter);
+  await until('all of it', async () => (await answers(page).locator('strong').count()) === 5000, 30_000);
+  await page.fill('#input', '还在');
+  await page.click('#stop');
+  await status(page).getByText('已停止').waitFor();
+  assert.equal(await page.inputValue('#input'), '还在');
+});
+
+test('a long session opens at its end, in order, with the time of each message', async (t) => {
+  const client = await startClient(t);
+  const at = Date.parse('2026-03-01T09:05:00+08:00');
+  const messages = Array.from({ length: 500 }, (_, n) => ({
+    role: n % 2 ? 'assistant' : 'user',
+    text: `第 ${n} 条`,
+    at,
+  }));
+  const page = await openPage(t, client.page('help.html'));
+  await page.route('**/sessions/session-12345678', (route) =>
+    route.fulfill({
+      json: { code: 0, data: { source: 'db', messages } },
+      headers: { 'access-control-allow-origin': '*' },
+    }),
+  );
+  await page.goto(client.page('chat.html?session=session-12345678'));
+  const bodies = page.locator('#msgs > .msg > .body');
+  await until('all messages', async () => (await bodies.count()) === 500);
+  assert.deepEqual(
+    await bodies.allTextContents(),
+    messages.map((message) => message.text),
+  );
+  assert.match(await page.locator('.msg-head').last().innerText(), /3\/1 09:05$/);
+  await page.locator('.history-divider').getByText('以上 500 条').waitFor();
+  const left = await page.locator('#msgs').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
+  assert.ok(left < 2, `${left} pixels from the end`);
 });

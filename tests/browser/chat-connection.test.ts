@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import net from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { freePort } from '../support.ts';
+import { openPage } from './browser.ts';
+import { answers, questions, say, status } from './chat-page.ts';
+import { startClient } from './client.ts';
+
+const asking = { tool: 'ask_user', input: { question: '接着数？' } };
+
+/** The way to the gateway, which a test can cut. */
+async function startWay(t: TestContext, gateway: string) {
+  const open = new Set<net.Socket>();
+  const { port, hostname } = new URL(gateway);
+  const way = { url: '', closed: false, cut: () => open.forEach((socket) => void socket.destroy()) };
+  const server = net.createServer((near) => {
+    if (way.closed) return void near.destroy();
+    const far = net.connect(Number(port), hostname);
+    for (const [one, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      open.add(one);
+      one.on('error', () => {}).on('close', () => open.delete(one) && other.destroy());
+      one.pipe(other);
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => {
+    way.cut();
+    server.close();
+  });
+  way.url = `http://127.0.0.1:${(server.address() as net.AddressInfo).port}`;
+  return way;
+}
+
+test('a turn outlives its connection, and its bubble goes on where it was', async (t) => {
+  const client = await startClient(t);
+  const way = await startWay(t, client.gateway.url);
+  const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
+  const answer = async () => {
+    await page.locator('.ask-field').fill('数');
+    await page.keyboard.press('Enter');
+  };
+  await say(page, '数数', ['一、', asking], ['二、', asking], '三');
+  await page.locator('.ask-field').waitFor();
+  way.closed = true;
+  way.cut();
+  await status(page).getByText('接回失败').waitFor();
+  way.closed = false;
+  await page.getByText('再试一次').click();
+  await status(page).getByText('等你回答…').waitFor();
+  await answer();
+  await answers(page).getByText('二、').waitFor();
+  await page.locator('.ask-field').waitFor();
+  way.closed = true;
+  way.cut();
+  await status(page).getByText('正在重连').waitFor();
+  way.closed = false;
+  await status(page).getByText('等你回答…').waitFor();
+  await answer();
+  await status(page).getByText('已完成').waitFor();
+  assert.match(await answers(page).innerText(), /^一、\s*二、\s*三$/);
+
+  await say(page, '不停', ['开始', { hang: true }]);
+  await answers(page).getByText('开始').waitFor();
+  await page.route('**/cancel', (route) => route.abort());
+  await page.click('#stop');
+  await page.getByText('✗ 没能停止').waitFor();
+});
+
+test('a turn that went down with the gateway can be asked again', async (t) => {
+  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '第一问', '第一答');
+  await answers(page).getByText('第一答').waitFor();
+  await say(page, '第二问', ['开始', { hang: true }]);
+  await answers(page).getByText('开始').waitFor();
+  await client.gateway.restart();
+  await page.reload();
+  await answers(page).getByText('上一次运行被中断').waitFor();
+  assert.equal(await answers(page).getByText('第一答').count(), 1);
+  await page.getByText('重试这一条').click();
+  await answers(page).getByText('开始').waitFor();
+  assert.equal(await questions(page).count(), 2);
+});

@@ -1,0 +1,17 @@
+import type { FrameLocator, Page } from 'playwright-core';
+import { type ModelStep, modelScript } from '../doubles/model.ts';
+
+/** The chat page, alone or inside the frame page. */
+export type Chat = Pick<Page | FrameLocator, 'locator' | 'getByRole'>;
+
+export const questions = (chat: Chat) => chat.locator('#msgs > .msg.user .body');
+export const answers = (chat: Chat) => chat.locator('#msgs > .msg.bot .body');
+/** What the newest turn says of itself. */
+export const status = (chat: Chat) => chat.locator('#msgs > .msg.bot .run-text').last();
+
+/** Sends a message; `answers` says what the model does with it. */
+export async function say(chat: Chat, text: string, ...answers: (ModelStep | ModelStep[])[]): Promise<void> {
+  const input = chat.locator('#input');
+  await input.fill(answers.length ? `${text} ${modelScript(...answers)}` : text);
+  await input.press('Enter');
+}
