@@ -134,7 +134,7 @@ test('files have cards that fold, and open from the answer that names them', asy
   const { page, call } = await openDrawing(t, { '/artifacts/a_1_0/preview': [200, page1] });
   const files = Array.from({ length: 6 }, (_, n) => ({
     id: `a_1_${n}`,
-    name: `f${n}.md`,
+    name: n === 3 ? `${'long-name-'.repeat(20)}.md` : `f${n}.md`,
     relPath: `out/f${n}.md`,
     kind: 'markdown',
   }));
@@ -145,6 +145,10 @@ test('files have cards that fold, and open from the answer that names them', asy
   assert.equal(await call('mergeInto', files.slice(0, 1), false), 0);
   const cards = page.locator('.art-card');
   assert.equal(await cards.count(), 4);
+  const outside = await cards.evaluateAll((all) =>
+    all.filter((card) => card.scrollWidth > card.parentElement!.clientWidth),
+  );
+  assert.equal(outside.length, 0, 'a long name leaves the buttons in sight');
   await page.getByText('展开全部 5 个').click();
   await call('mergeInto', files, false);
   assert.equal(await cards.count(), 6);
