@@ -95,6 +95,13 @@ test('a question from the address is asked once', async (t) => {
   await page.reload();
   await page.locator('.history-divider').waitFor();
   assert.equal(await page.locator('.msg.user').count(), 1);
+
+  const keyboard = await page.context().newCDPSession(page);
+  await page.focus('#input');
+  await keyboard.send('Input.imeSetComposition', { text: 'shui', selectionStart: 4, selectionEnd: 4 });
+  await page.keyboard.press('Enter');
+  assert.match(await page.inputValue('#input'), /^shui/, 'an input method takes its word with Enter');
+  assert.equal(await page.locator('.msg.user').count(), 1);
 });
 
 test('an older failure is tried again at the end, and leaves other answers alone', async (t) => {
