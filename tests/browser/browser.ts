@@ -40,7 +40,7 @@ export async function openPage(t: TestContext, url: string, options: BrowserCont
     assert.deepEqual(faults, [], 'the page reported errors');
   });
   const page = await context.newPage();
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000); // a turn starts several programs, and other tests run beside this one
   await page.goto(url);
   return page;
 }

@@ -3,7 +3,7 @@ import net from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { freePort } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, questions, say, status } from './chat-page.ts';
+import { answers, press, questions, say, status } from './chat-page.ts';
 import { startClient } from './client.ts';
 
 const asking = { tool: 'ask_user', input: { question: '接着数？' } };
@@ -48,7 +48,7 @@ test('a turn outlives its connection, and its bubble goes on where it was', asyn
   way.cut();
   await status(page).getByText('接回失败').waitFor();
   way.closed = false;
-  await page.getByText('再试一次').click();
+  await press(page, '.msg-resume');
   await status(page).getByText('等你回答…').waitFor();
   await answer();
   await answers(page).getByText('二、').waitFor();
@@ -80,7 +80,7 @@ test('a turn that went down with the gateway can be asked again', async (t) => {
   await page.reload();
   await answers(page).getByText('上一次运行被中断').waitFor();
   assert.equal(await answers(page).getByText('第一答').count(), 1);
-  await page.getByText('重试这一条').click();
+  await press(page, '.msg-retry');
   await answers(page).getByText('开始').waitFor();
   assert.equal(await questions(page).count(), 2);
 });

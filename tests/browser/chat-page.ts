@@ -9,6 +9,12 @@ export const answers = (chat: Chat) => chat.locator('#msgs > .msg.bot .body');
 /** What the newest turn says of itself. */
 export const status = (chat: Chat) => chat.locator('#msgs > .msg.bot .run-text').last();
 
+/** Presses a button under an ended turn. They do nothing while a turn runs, the last moments of its own included. */
+export async function press(chat: Chat, button: string): Promise<void> {
+  await chat.locator('#stop').waitFor({ state: 'hidden' });
+  await chat.locator(button).last().click();
+}
+
 /** Sends a message; `answers` says what the model does with it. */
 export async function say(chat: Chat, text: string, ...answers: (ModelStep | ModelStep[])[]): Promise<void> {
   const input = chat.locator('#input');

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, questions, say, status } from './chat-page.ts';
+import { answers, press, questions, say, status } from './chat-page.ts';
 import { startClient } from './client.ts';
 
 test('a new chat streams its answer, writes a file and is still there tomorrow', async (t) => {
@@ -73,8 +73,8 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   await answers(page).getByText('第一段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
-  await page.locator('.msg-continue').click();
-  const second = await until('the turn that goes on', () => client.model.requests[1]);
+  await press(page, '.msg-continue');
+  const second = await until('the turn that goes on', () => client.model.requests[1], 30_000);
   assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
   assert.equal(await questions(page).last().innerText(), '继续这一轮');
   await page.click('#stop');
@@ -82,7 +82,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
 
   await say(page, '出错', [{ error: 401, times: 1, message: 'invalid api key' }, '好了']);
   await status(page).getByText('执行失败').waitFor();
-  await page.locator('.msg-retry').click();
+  await press(page, '.msg-retry');
   await answers(page).last().getByText('好了').waitFor();
   assert.equal(await questions(page).count(), 3);
 });
@@ -110,14 +110,14 @@ test('an older failure is tried again at the end, and leaves other answers alone
   await say(page, '会失败', [{ error: 401, message: 'invalid api key' }]);
   await status(page).getByText('执行失败').waitFor();
   await say(page, '别的', '别的回答');
-  await answers(page).getByText('别的回答').waitFor();
+  await status(page).getByText('已完成').waitFor();
   const tried = () => questions(page).getByText('会失败').count();
-  await page.locator('.msg-retry').click();
+  await press(page, '.msg-retry');
   await until('the question is asked again', async () => (await tried()) === 2);
   await status(page).getByText('执行失败').waitFor();
   assert.equal(await answers(page).getByText('别的回答').count(), 1);
-  await page.locator('.msg-retry').last().click();
-  await until('its answer is made anew', async () => client.model.requests.length >= 4);
+  await press(page, '.msg-retry');
+  await until('its answer is made anew', async () => client.model.requests.length >= 4, 30_000);
   assert.equal(await tried(), 2, 'in its place');
 
   await page.reload();
