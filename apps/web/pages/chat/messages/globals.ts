@@ -59,5 +59,6 @@ Object.assign(globalThis, {
     selectionLabel,
     answerPayload,
     mountAskPanel,
+    optionKey: (index: number) => String(index + 1),
   },
 });
