@@ -30,17 +30,19 @@ test('a continued turn tells only of text and files that stay in the workspace',
   assert.equal(cleanContinuePaths(Array.from({ length: 30 }, (_, n) => `${n}.md`)).length, 20);
 });
 
+type Kept = Record<string, string>;
+
 /** A browser storage with room for `size` characters. */
-function smallStorage(size: number): Record<string, string> {
+function smallStorage(size: number): Kept {
   return Object.create({
-    getItem(key: string) {
+    getItem(this: Kept, key: string) {
       return this[key] ?? null;
     },
-    setItem(key: string, value: string) {
-      if (Object.values<string>({ ...this, [key]: value }).join('').length > size) throw new Error('quota');
+    setItem(this: Kept, key: string, value: string) {
+      if (Object.values({ ...this, [key]: value }).join('').length > size) throw new Error('quota');
       this[key] = value;
     },
-    removeItem(key: string) {
+    removeItem(this: Kept, key: string) {
       delete this[key];
     },
   });
