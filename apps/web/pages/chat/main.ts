@@ -33,6 +33,8 @@ bindCopyButtons();
 bindTurnActions();
 bindSuggestions();
 initDock();
+// A file that is dropped beside its place must not replace the page, and with it what was typed.
+for (const type of ['dragover', 'drop']) window.addEventListener(type, (event) => event.preventDefault());
 initQueueUi();
 showRuntimeState();
 refocus();
