@@ -212,7 +212,6 @@ export interface ArtifactRecord {
 export type ChatEvent =
   | TurnEvent
   | StartEvent
-  | { kind: 'thinking'; text?: string }
   | { kind: 'artifact'; artifact: ArtifactRecord }
   | { kind: 'ask'; question: AskQuestion }
   | AskDoneEvent

@@ -1,7 +1,8 @@
 /** One event of an agent turn, as the runtime host reports it and the gateway relays it. */
 export type TurnEvent =
   | { kind: 'session'; sessionId: string }
-  | { kind: 'thinking' }
+  /** `text`: why nothing is heard of the turn yet. */
+  | { kind: 'thinking'; text?: string }
   | ToolEvent
   | ToolResultEvent
   | { kind: 'text'; text: string }

@@ -87,7 +87,7 @@ test('a team is a bounded tree, and shows no path outside the workspace', () => 
   );
   assert.equal(tree(Array.from({ length: 60 }, (_, i) => summaryOf(session(`m${i}`, 'root', i)))).length, 50);
 
-  const files = ['/etc/passwd', '../x', '/work/sub/a', 'sub/a', ...Array.from({ length: 25 }, (_, i) => `f${i}`)];
+  const files = ['/etc/passwd', '../x', '/ws/sub/a', 'sub/a', ...Array.from({ length: 25 }, (_, i) => `f${i}`)];
   assert.deepEqual(tree([{ ...older, files }])[0]!.files.slice(0, 2), ['sub/a', 'f0']);
   assert.equal(tree([{ ...older, files }])[0]!.files.length, 20);
   for (const outside of ['/work', '', '/workshop/a']) assert.equal(relPathInside('/work', outside), '', outside);

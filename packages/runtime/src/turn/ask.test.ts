@@ -169,8 +169,13 @@ test('turns of one session run one after another, also when the session is new',
     setTimeout(() => { note('end'); say({ type: 'text', text: 'ok' }); }, 50);`);
   const first = start({ message: '1' });
   await until('the session is named', () => first.events.length);
-  const others = ['2', '3'].map((message) => start({ message, sessionId: 'new-1' }));
-  const elsewhere = start({ message: 'x', sessionId: 'other' });
+  const queued: string[] = [];
+  const ask = (message: string, sessionId: string) => {
+    return start({ message, sessionId, onQueued: () => queued.push(message) });
+  };
+  const others = ['2', '3'].map((message) => ask(message, 'new-1'));
+  const elsewhere = ask('x', 'other');
+  assert.deepEqual(queued, ['2', '3']);
   await Promise.all([first, ...others, elsewhere].map(({ ended }) => ended));
   const lines = fs.readFileSync(log, 'utf8').split('\n');
   assert.deepEqual(

@@ -26,6 +26,8 @@ export interface TurnOptions {
   /** The plugins whose tools this turn has; absent means the global enabled set. */
   plugins?: string[];
   onEvent?: (event: TurnEvent) => void;
+  /** Called when the turn has to wait for another one before it can start. */
+  onQueued?: () => void;
   /** Whether the turn waits for a person right now: silence is then no sign of a fault. */
   isWaiting?: () => boolean;
 }

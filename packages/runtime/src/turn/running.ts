@@ -1,4 +1,5 @@
 import { serial } from '#common';
+import type { TurnOptions } from './options.ts';
 
 /** One turn, from the moment it is asked for until it has its result. */
 export interface RunningTurn {
@@ -17,13 +18,14 @@ const turns = new Set<RunningTurn>();
 
 /** Starts the turn when no other one of its session runs. The first turns of new sessions wait for each other too. */
 export async function inTurn<T>(
-  { jobId = '', sessionId = '' }: { jobId?: string; sessionId?: string },
+  { jobId = '', sessionId = '', onQueued }: Pick<TurnOptions, 'jobId' | 'sessionId' | 'onQueued'>,
   whenStopped: T,
   run: (turn: RunningTurn) => Promise<T>,
 ): Promise<T> {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>();
   const stop = new AbortController();
   const turn: RunningTurn = { jobId, sessionIds: new Set([sessionId]), started: false, stop, running: false, ended };
+  if ([...turns].some((other) => other.sessionIds.has(sessionId))) onQueued?.();
   turns.add(turn);
   const stopped = new Promise<T>((resolve) => {
     stop.signal.addEventListener('abort', () => !turn.started && resolve(whenStopped));

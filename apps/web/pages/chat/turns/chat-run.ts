@@ -239,7 +239,9 @@ export class RunView {
         if (event.status === 'error') this.setStatus('有一步没成功，正在处理…');
         break;
       case 'thinking':
-        if (!this.answer && !this.stepOpen) this.setStatus('正在分析请求…');
+        if (this.answer || this.stepOpen) break;
+        this.setStatus(event.text || '正在分析请求…');
+        if (event.text) this.hinted = true; // the reason for the silence is known
         break;
       case 'text':
         if (this.stepOpen) this.addStep({ kind: 'text', ...at });

@@ -34,6 +34,7 @@ export async function askAgent(
       send(event);
       outcomes.observe(event);
     },
+    onQueued: () => send({ kind: 'thinking', text: '前面还有一个任务在进行，这一条排队中…' }),
     isWaiting: () => job.pending !== null,
   };
   await outcomes.begin();
