@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
+import os from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
 import { approvalToolPayload, createApprovalLedger } from '#capability';
@@ -95,11 +96,14 @@ test('the ledger goes to the first folder that can be written', async (t) => {
   const blocked = path.join(folder, 'file');
   fs.writeFileSync(blocked, '');
   const script = `const { approvalLedger } = await import('#capability'); console.log(approvalLedger().dir());`;
-  const places = { DAVUDOV_WORKSPACE: blocked, DAVUDOV_INSTALL_DIR: blocked, HOME: blocked };
+  const places = { DAVUDOV_INSTALL_DIR: blocked, HOME: blocked };
   const cases: [Record<string, string>, string][] = [
     [{ APPROVAL_DIR: path.join(folder, 'a') }, path.join(folder, 'a')],
-    [{ APPROVAL_DIR: blocked, DAVUDOV_WORKSPACE: folder }, path.join(folder, 'approvals')],
-    [{ DAVUDOV_INSTALL_DIR: folder }, path.join(folder, 'var', 'approvals')],
+    // never the workspace, where the agent writes
+    [
+      { APPROVAL_DIR: blocked, DAVUDOV_WORKSPACE: os.tmpdir(), DAVUDOV_INSTALL_DIR: folder },
+      path.join(folder, 'var', 'approvals'),
+    ],
     [{ HOME: folder }, path.join(folder, '.davudov', 'approvals')],
     [{}, 'null'],
   ];

@@ -198,12 +198,14 @@ function memoryStore(): TicketStore {
   };
 }
 
-/** An installed client's own folder may be read-only, so the workspace and the home folder serve as well. */
+/**
+ * An installed client's own folder may be read-only, so the home folder serves as well. Never the agent's workspace:
+ * there the agent could approve its own writes.
+ */
 function writableFolder(): string | null {
-  const { APPROVAL_DIR: named, DAVUDOV_WORKSPACE: workspace } = process.env;
+  const named = process.env.APPROVAL_DIR;
   const folders = [
     named && path.resolve(named),
-    workspace && path.resolve(workspace, 'approvals'),
     installPath('var', 'approvals'),
     path.join(os.homedir(), '.davudov', 'approvals'),
   ];
