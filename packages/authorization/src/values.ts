@@ -1,3 +1,4 @@
+import { isAbsent } from '#common';
 import { AuthorizationConfigError } from './fault.ts';
 
 /** A value as it appears in a message. Some values refuse to become text; they must not hide the fault itself. */
@@ -14,10 +15,6 @@ export function plainText(value: unknown): string {
   return isAbsent(value) ? '' : shown(value).trim();
 }
 
-export function isAbsent(value: unknown): value is undefined | null {
-  return value === undefined || value === null;
-}
-
 /** The trimmed, non-empty texts of a list, in their order. */
 export function texts(values: readonly unknown[]): string[] {
   return values.map(plainText).filter((text) => text !== '');
@@ -31,10 +28,4 @@ export function oneOf<T extends string>(value: unknown, choices: readonly T[], l
   const found = choices.find((choice) => choice === value);
   if (found !== undefined) return found;
   throw new AuthorizationConfigError(`${label} 非法：'${shown(value)}'，可选 ${choices.join(' | ')}`);
-}
-
-/** Makes a record that was just built immutable, with all that it holds. */
-export function deepFreeze<T>(value: T): T {
-  if (value !== null && typeof value === 'object') Object.values(Object.freeze(value)).forEach(deepFreeze);
-  return value;
 }

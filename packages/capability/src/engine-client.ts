@@ -1,4 +1,4 @@
-import { cutPoints, fetchJson, isRecord } from '#common';
+import { cutPoints, fetchJson, isRecord, recordsIn } from '#common';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { engineBase, engineHeaders } from '#protocol';
 import { EngineError } from './errors.ts';
@@ -81,16 +81,18 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
     resolveDevice,
     async properties(deviceCode) {
       const { device, raw } = await askDevice('/engine/properties', deviceCode);
-      const properties = records(raw.deviceProperties).flatMap((group) => records(group.properties).map(propertyOf));
+      const properties = recordsIn(raw.deviceProperties).flatMap((group) =>
+        recordsIn(group.properties).map(propertyOf),
+      );
       return { device, properties: properties.sort((a, b) => a.displayOrder - b.displayOrder) };
     },
     async attributes(deviceCode) {
       const { device, raw } = await askDevice('/engine/attributes', deviceCode);
-      return { device, attributes: records(raw.deviceAttributes).flatMap((group) => records(group.attributes)) };
+      return { device, attributes: recordsIn(raw.deviceAttributes).flatMap((group) => recordsIn(group.attributes)) };
     },
     async services(deviceCode) {
       const { device, raw } = await askDevice('/engine/service', deviceCode);
-      const services = records(raw.deviceService).flatMap((group) => records(group.service ?? group.services));
+      const services = recordsIn(raw.deviceService).flatMap((group) => recordsIn(group.service ?? group.services));
       return { device, services };
     },
     async operationStatus(deviceCode) {
@@ -114,7 +116,7 @@ function flattenCatalog(node: Fields, depth = 0, names: Fields = {}): EngineDevi
   const level = LEVELS[depth];
   if (!level)
     return [{ ...names, online: Boolean(node.online), deviceModel: node.deviceModel ?? null } as EngineDevice];
-  return records(node[`${level}s`]).flatMap((child) =>
+  return recordsIn(node[`${level}s`]).flatMap((child) =>
     flattenCatalog(child, depth + 1, { ...names, [`${level}Code`]: child.code, [`${level}Name`]: child.name }),
   );
 }
@@ -129,14 +131,9 @@ function propertyOf(raw: Fields): EngineProperty {
     valueType: text(raw.valueType),
     unit: text(raw.unit),
     readWrite: text(raw.readWriteFlag),
-    enumItems: records(raw.enumItems) as EngineProperty['enumItems'],
+    enumItems: recordsIn(raw.enumItems) as EngineProperty['enumItems'],
     quality: isRecord(raw.quality) ? text(raw.quality.code) : '',
     occurredAtMs: (raw.occurredAtMs as number | undefined) ?? null,
     displayOrder: Number(raw.displayOrder) || 0,
   };
-}
-
-/** A list of the reply, empty when it is missing. */
-function records(value: unknown): Fields[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }

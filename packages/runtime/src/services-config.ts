@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { installRoot, isRecord, readJson, replaceJson, textOf } from '#common';
+import { asRecord, installRoot, isRecord, readJson, replaceJson, textOf } from '#common';
 import type {
   MarketSessionDoc,
   ServiceProfile,
@@ -45,7 +45,7 @@ export function readServicesDoc(): Record<string, unknown> {
 
 /** The current form of a services document. An older one holds a single profile at its top level. */
 export function normalizeServicesDoc(raw: unknown = readServicesDoc()): ServicesDoc {
-  const doc = isRecord(raw) ? raw : {};
+  const doc = asRecord(raw);
   if (isRecord(doc.profiles) && Object.keys(doc.profiles).length > 0) {
     const profiles = Object.fromEntries(
       Object.entries(doc.profiles).map(([name, entry]) => [name, profileOf(entry, name)]),
@@ -60,7 +60,7 @@ export function normalizeServicesDoc(raw: unknown = readServicesDoc()): Services
 }
 
 function profileOf(value: unknown, defaultEnvironment: string): ServiceProfile {
-  const raw = isRecord(value) ? value : {};
+  const raw = asRecord(value);
   const part = (name: string) => (isRecord(raw[name]) ? raw[name] : {}) as Record<string, unknown>;
   return {
     environmentId: textOf(raw.environmentId) || defaultEnvironment,

@@ -1,4 +1,5 @@
 import { zstdDecompressSync } from 'node:zlib';
+import { asRecord } from '#common';
 import { cutPoints, isRecord } from '#common/text';
 
 /**
@@ -92,10 +93,10 @@ function parseObject(line: string): SessionRecord | null {
 export function summarize({ header, events }: Pick<SessionFile, 'header' | 'events'>): DshSessionSummary {
   const count = (type: string) => events.filter((event) => event.type === type).length;
   const texts = (type: string, read: (data: SessionRecord) => unknown) =>
-    events.filter((event) => event.type === type).map((event) => read(recordOf(event.data)));
+    events.filter((event) => event.type === type).map((event) => read(asRecord(event.data)));
   const titles = texts('session/title', (data) => data.title);
   const asked = texts('user/message', (data) => blockText(data.content));
-  const answered = texts('assistant/message', (data) => blockText(recordOf(data.message).content));
+  const answered = texts('assistant/message', (data) => blockText(asRecord(data.message).content));
 
   const firstUser = onOneLine(asked.find(Boolean));
   return {
@@ -116,10 +117,6 @@ export function summarize({ header, events }: Pick<SessionFile, 'header' | 'even
 export function blockText(blocks: unknown): string {
   if (!Array.isArray(blocks)) return '';
   return blocks.map((block) => (isRecord(block) && block.type === 'text' ? textOr(block.text, '') : '')).join('');
-}
-
-function recordOf(value: unknown): SessionRecord {
-  return isRecord(value) ? value : {};
 }
 
 function textOr<T>(value: unknown, otherwise: T): string | T {

@@ -7,12 +7,11 @@ import {
   type RouteSpec,
   type RouteTable,
   readJsonBody,
-  replyJson,
 } from '#common';
 import type { ServicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#runtime';
 import { authorize, checkAuth, loopbackAllowed } from './auth.ts';
-import { ACAO, finishRawRoute, headerDefaults } from './http.ts';
+import { ACAO, finishRawRoute, headerDefaults, sendPlain, successOf } from './http.ts';
 import { handleDataPlane, isDataPlanePath } from './plane/hand-off.ts';
 
 /** Writes to the engine, which a gateway standing by refuses. */
@@ -57,7 +56,7 @@ async function dispatch(gateway: GatewayParts, req: IncomingMessage, res: Server
   const admitted = authorize(req);
   if (!admitted.ok && !match.route.public) return fail(res, 401, `unauthorized: ${admitted.reason}`);
   if (gateway.role === 'standby' && WRITE_PATHS.has(url.pathname)) {
-    return send(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
+    return sendPlain(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
   }
   const body = WITH_BODY.has(req.method ?? '') ? await readJsonBody(req) : { ok: true as const, value: {} };
   if (!body.ok) return fail(res, 400, 'invalid_json');
@@ -79,7 +78,7 @@ function isRefusal(result: unknown): result is RouteError {
 
 /** The platform's own convention: the call came through (`code` 0), and `errorCode` says why it was refused. */
 function refuse(res: ServerResponse, { code, message, reason, detail }: RouteError['__error']): void {
-  send(res, code >= 4000 ? 403 : 200, {
+  sendPlain(res, code >= 4000 ? 403 : 200, {
     code: 0,
     message,
     errorCode: code,
@@ -101,7 +100,7 @@ function preflight(req: IncomingMessage, res: ServerResponse): void {
 
 function answerAnybody({ table, role }: GatewayParts, res: ServerResponse, pathname: string): boolean {
   if (pathname === '/health') ok(res, { status: 'up', role, routes: table.routes.length, ts: Date.now() });
-  else if (pathname === '/') send(res, 200, aboutGateway(table));
+  else if (pathname === '/') sendPlain(res, 200, aboutGateway(table));
   else return false;
   return true;
 }
@@ -155,13 +154,9 @@ function failLate(res: ServerResponse, error: unknown): void {
 }
 
 function ok(res: ServerResponse, data: unknown): void {
-  send(res, 200, { code: 0, message: 'success', data });
+  sendPlain(res, 200, successOf(data));
 }
 
 function fail(res: ServerResponse, status: number, message: string): void {
-  send(res, status, { code: status, message });
-}
-
-function send(res: ServerResponse, status: number, body: unknown): void {
-  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
+  sendPlain(res, status, { code: status, message });
 }

@@ -1,12 +1,12 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import path from 'node:path';
-import { buildRouteTable, describeError, installPath, type RouteTable } from '#common';
+import { buildRouteTable, describeError, type RouteTable } from '#common';
 import { servicesConfig, sweepPatchFiles } from '#runtime';
 import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createDispatcher } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
+import { engineSessionsRoot } from './store/engine-files.ts';
 import { openChatStore } from './store/index.ts';
 
 const YOUNG_TURN_MS = 30 * 60_000;
@@ -66,8 +66,7 @@ async function initChatStore(): Promise<void> {
   const startedAt = Date.now();
   setTimeout(() => reap({ now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
-    const home = process.env.DAVUDOV_DSH_HOME || installPath('dsh-home');
-    const done = await store.importDshSessions({ dir: path.join(home, 'sessions') });
+    const done = await store.importDshSessions({ dir: engineSessionsRoot() });
     const result = `处理 ${done.imported} 个（新增 ${done.newMessages} 条消息），跳过 ${done.skipped} 个已导入`;
     if (done.scanned > 0) log(`旧 DSH 会话迁移：扫描 ${done.scanned} 个，${result}`);
   });

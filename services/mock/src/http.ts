@@ -8,9 +8,23 @@ export function sendJson(res: ServerResponse, status: number, body: unknown, hea
   replyJson(res, status, body, { 'cache-control': 'no-store', 'access-control-allow-origin': ACAO, ...headers });
 }
 
+/** The same for replies that a page may keep for a moment. */
+export function sendPlain(res: ServerResponse, status: number, body: unknown): void {
+  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
+}
+
+export function successOf(data: unknown) {
+  return { code: 0, message: 'success', data };
+}
+
+/** A route whose handler writes the reply itself. */
+export function rawRoute(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
+  return { method, path, raw: true, handle };
+}
+
 /** The usual success of a raw route. */
 export function sendOk(res: ServerResponse, data?: unknown): void {
-  sendJson(res, 200, { code: 0, message: 'success', data });
+  sendJson(res, 200, successOf(data));
 }
 
 export function sseHeaders(headers: OutgoingHttpHeaders = {}): OutgoingHttpHeaders {

@@ -1,3 +1,4 @@
+import { isAbsent } from '#common';
 import {
   type Access,
   APPROVAL_MODES,
@@ -9,7 +10,7 @@ import {
   type Grant,
 } from '#contracts/authorization';
 import { type Clock, parseInstant, resolveNowValue } from '../time/business-time.ts';
-import { distinct, isAbsent, oneOf, shown, texts } from '../values.ts';
+import { distinct, oneOf, shown, texts } from '../values.ts';
 import { cleanList, DEFAULT_UNCONFIGURED_MODE, GRANT_DEFAULT_POLICY, normalizeApprovalPolicy } from './policy.ts';
 
 export interface ApprovalGateOptions {

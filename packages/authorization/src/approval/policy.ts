@@ -1,4 +1,4 @@
-import { isRecord } from '#common';
+import { deepFreeze, isAbsent, isRecord } from '#common';
 import {
   ACCESS_VALUES,
   type ApprovalMode,
@@ -7,7 +7,7 @@ import {
   TIMEOUT_ACTIONS,
 } from '#contracts/authorization';
 import { AuthorizationConfigError } from '../fault.ts';
-import { deepFreeze, isAbsent, oneOf, plainText, texts } from '../values.ts';
+import { oneOf, plainText, texts } from '../values.ts';
 
 export const DEFAULT_UNCONFIGURED_MODE: ApprovalMode = 'strict';
 export const DEFAULT_REQUIRED_ROLE = 'reviewer';

@@ -1,8 +1,8 @@
-import { isRecord } from '#common';
+import { isAbsent, isRecord } from '#common';
 import type { CapabilityTraits } from '../approval/gate.ts';
 import { AuthorizationConfigError } from '../fault.ts';
 import { AppRegistry, isAuthorizedStatus } from '../grants/app-registry.ts';
-import { isAbsent, plainText, texts } from '../values.ts';
+import { plainText, texts } from '../values.ts';
 
 export type AppPredicate = (appId: string) => unknown;
 

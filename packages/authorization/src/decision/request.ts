@@ -1,4 +1,4 @@
-import { isRecord } from '#common';
+import { asRecord, isRecord } from '#common';
 import {
   ACCESS_VALUES,
   type Access,
@@ -21,7 +21,7 @@ export interface NormalizedRequest extends AuthorizationRequest {
 }
 
 export function normalizeRequest(request: AuthorizationRequest | null | undefined): NormalizedRequest {
-  const given: AuthorizationRequest = isRecord(request) ? request : {};
+  const given: AuthorizationRequest = asRecord(request);
   return {
     ...given,
     appId: typeof given.appId === 'string' ? given.appId.trim() : '',

@@ -1,7 +1,7 @@
-import { isRecord } from '#common';
+import { isAbsent, isRecord } from '#common';
 import { APP_STATUSES, type AppRegistration } from '#contracts/authorization';
 import { AuthorizationConfigError } from '../fault.ts';
-import { isAbsent, oneOf, plainText, shown } from '../values.ts';
+import { oneOf, plainText, shown } from '../values.ts';
 import { textList } from './grant.ts';
 
 /** Which apps may call at all. */

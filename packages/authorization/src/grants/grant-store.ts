@@ -1,10 +1,10 @@
 import fs from 'node:fs';
-import { describeError, isRecord, replaceFile, setAside } from '#common';
+import { asRecord, describeError, isAbsent, isRecord, replaceFile, setAside } from '#common';
 import type { AppRegistration, Grant, GrantStatus, GrantUsage } from '#contracts/authorization';
 import { AuthorizationConfigError } from '../fault.ts';
 import { parseDate, parseInstant } from '../time/business-time.ts';
 import { type CalendarTable, listCalendarIds } from '../time/calendar.ts';
-import { isAbsent, plainText, shown } from '../values.ts';
+import { plainText, shown } from '../values.ts';
 import { AppRegistry } from './app-registry.ts';
 import { normalizeGrant } from './grant.ts';
 
@@ -209,8 +209,8 @@ export class GrantStore {
     if (isAbsent(usage)) return;
     if (!isRecord(usage)) throw new AuthorizationConfigError('usage 必须是对象');
     for (const [id, given] of Object.entries(usage)) {
-      const { total, windows } = isRecord(given) ? given : {};
-      const counts = Object.entries(isRecord(windows) ? windows : {});
+      const { total, windows } = asRecord(given);
+      const counts = Object.entries(asRecord(windows));
       this.#counters.set(id, {
         total: countOf(total),
         windows: new Map(counts.map(([key, count]) => [key, countOf(count)])),

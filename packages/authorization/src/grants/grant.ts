@@ -1,4 +1,4 @@
-import { describeError, isRecord } from '#common';
+import { deepFreeze, describeError, isAbsent, isRecord } from '#common';
 import {
   ACCESS_VALUES,
   GRANT_STATUSES,
@@ -11,7 +11,7 @@ import {
 import { AuthorizationConfigError } from '../fault.ts';
 import { parseInstant } from '../time/business-time.ts';
 import { normalizeTimeWindow } from '../time/time-window.ts';
-import { deepFreeze, distinct, isAbsent, oneOf, plainText, shown, texts } from '../values.ts';
+import { distinct, oneOf, plainText, shown, texts } from '../values.ts';
 
 export interface GrantChecks {
   /** The calendars that windows may name; null to accept any id. */

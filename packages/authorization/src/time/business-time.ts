@@ -1,5 +1,6 @@
+import { isAbsent } from '#common';
 import { AuthorizationConfigError } from '../fault.ts';
-import { isAbsent, shown } from '../values.ts';
+import { shown } from '../values.ts';
 
 /** Business time is UTC+8 all year. Neither the host's time zone nor a time-zone database has a say in it. */
 export const TZ = 'Asia/Shanghai';

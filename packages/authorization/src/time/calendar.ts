@@ -1,7 +1,7 @@
-import { isRecord } from '#common';
+import { deepFreeze, isAbsent, isRecord } from '#common';
 import type { Calendar, CalendarDay } from '#contracts/authorization';
 import { AuthorizationConfigError } from '../fault.ts';
-import { deepFreeze, distinct, isAbsent, plainText, shown } from '../values.ts';
+import { distinct, plainText, shown } from '../values.ts';
 import { dateIsoDow, parseDate, TZ, WEEKDAY_NAMES } from './business-time.ts';
 
 /** Where calendars are looked up by id. The entries of a map or list are checked at the lookup. */

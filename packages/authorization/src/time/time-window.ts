@@ -1,4 +1,4 @@
-import { describeError, isRecord } from '#common';
+import { asRecord, deepFreeze, describeError, isAbsent, isRecord } from '#common';
 import {
   type Calendar,
   type CalendarDay,
@@ -8,7 +8,7 @@ import {
   type WindowEvaluation,
 } from '#contracts/authorization';
 import { AuthorizationConfigError } from '../fault.ts';
-import { deepFreeze, isAbsent, oneOf, plainText, shown } from '../values.ts';
+import { oneOf, plainText, shown } from '../values.ts';
 import { addDays, formatClock, type LocalParts, localParts, parseClock } from './business-time.ts';
 import { type CalendarTable, classifyDay, normalizeCalendar, normalizeDateList, resolveCalendar } from './calendar.ts';
 
@@ -145,7 +145,7 @@ function judgeDay(window: CompiledWindow, day: string, calendars: WindowContext[
 }
 
 function malformed(window: unknown, error: unknown): WindowEvaluation {
-  const given = isRecord(window) ? window : {};
+  const given = asRecord(window);
   const named = (value: unknown) => (isAbsent(value) ? null : shown(value) || null);
   return {
     matched: false,

@@ -1,8 +1,8 @@
-import { describeError, isRecord, textOf } from '#common';
+import { asRecord, describeError, isRecord, recordsIn, textOf } from '#common';
 import { adoptedLabel, countFiles, fmtBytes, fmtTime, vLabel } from './app-text.ts';
 import { type Gateway, GatewayError } from './gateway.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
-import { type Data, isEmpty, records } from './values.ts';
+import { type Data, isEmpty } from './values.ts';
 
 type AppTool = (gateway: Gateway, args: ToolArguments) => Promise<ToolResult>;
 
@@ -34,7 +34,7 @@ export async function callAppTool(gateway: Gateway, tool: string, args: ToolArgu
 }
 
 async function listApps(gateway: Gateway): Promise<ToolResult> {
-  const apps = records((await gateway('/apps')).apps);
+  const apps = recordsIn((await gateway('/apps')).apps);
   if (apps.length === 0) {
     return texts(
       '工作区还没有应用。\n应用放在 <工作区>/apps/<appId>/（app.json + index.html + 静态资源），生成或改完后调用 app_deliver 登记修订。',
@@ -74,7 +74,7 @@ async function appStatus(gateway: Gateway, args: ToolArguments): Promise<ToolRes
   const name = appNameOf(args);
   if (!name) return fail('缺少应用 id：app_status 需要 name（工作区 apps/<appId>/ 的目录名）。');
   const [{ adopted }, reply] = await Promise.all([gateway(pathOf(name, 'adopt')), gateway(pathOf(name, 'revisions'))]);
-  const revisions = records(reply.revisions);
+  const revisions = recordsIn(reply.revisions);
   // 0 stands for an app without any revision
   const latest = (isRecord(reply.latest) ? reply.latest.rev : reply.latest) || revisions.at(-1)?.rev;
   const newest = revisions.find(({ rev }) => String(rev) === String(latest)) ?? revisions.at(-1);
@@ -94,7 +94,7 @@ function adoptionLines(adopted: unknown, latest: unknown): string[] {
   if (!adopted) {
     return ['纳管版本：未纳管——用户还没点「纳管到我的应用」，所以在我的应用里看不到它，也不能提交发布申请。'];
   }
-  const { rev, at } = isRecord(adopted) ? adopted : {};
+  const { rev, at } = asRecord(adopted);
   const label = adoptedLabel(adopted) || '已纳管';
   const meta = [isEmpty(rev) ? '' : `rev ${rev}`, fmtTime(at)].filter(Boolean).join('，');
   const lines = [`纳管版本：${label}${meta && `（${meta}）`}`];

@@ -1,11 +1,11 @@
-import { cutUnits, isRecord } from '#common';
-import { type Data, isEmpty, records } from './values.ts';
+import { cutUnits, isRecord, recordsIn } from '#common';
+import { type Data, isEmpty } from './values.ts';
 
 /** What the model reads of a capability's result. */
 export function summarize(capabilityId: string, data: Data): string {
   switch (capabilityId) {
     case 'device.list': {
-      const lines = records(data.devices).map(
+      const lines = recordsIn(data.devices).map(
         (device) => `${device.deviceCode} ${device.deviceName} ${online(device)}`,
       );
       return listed(`共 ${data.count} 台设备（在线 ${data.onlineCount}）：`, lines);
@@ -13,10 +13,10 @@ export function summarize(capabilityId: string, data: Data): string {
     case 'device.get_properties': {
       const device = isRecord(data.device) ? data.device : {};
       const title = `设备 ${device.deviceName}（${device.deviceCode}）${online(device)}，${data.count} 项属性：`;
-      return listed(title, records(data.properties).map(propertyLine));
+      return listed(title, recordsIn(data.properties).map(propertyLine));
     }
     case 'device.get_attributes': {
-      const lines = records(data.attributes).map(
+      const lines = recordsIn(data.attributes).map(
         ({ name, code, value }) => `${name || code} = ${isEmpty(value) ? '—' : value}`,
       );
       return listed(`设备特性 ${data.count} 项：`, lines);
@@ -43,7 +43,7 @@ function propertyLine(property: Data): string {
 }
 
 function shownValue({ value, unit, enumItems }: Data): string {
-  const items = records(enumItems);
+  const items = recordsIn(enumItems);
   const named = items.find((item) => String(item.value) === String(value))?.name;
   if (named) return String(named);
   if (isEmpty(value)) return '无数据';

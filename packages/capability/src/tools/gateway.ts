@@ -1,4 +1,4 @@
-import { cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
 
 /** Asks the local gateway and gives the data of its reply. It takes this process for one of this machine's own. */
 export type Gateway = (path: string, options?: GatewayRequest) => Promise<Record<string, unknown>>;
@@ -50,7 +50,7 @@ function unreachable(base: string, { error, detail }: FetchResult, timeoutMs: nu
 
 /** What a refusal says of itself, wherever it says it. */
 export function backendMessage({ status, text, json }: Pick<FetchResult, 'status' | 'text' | 'json'>): string {
-  const { message, error, reason, data } = isRecord(json) ? json : {};
+  const { message, error, reason, data } = asRecord(json);
   const places = [message, isRecord(error) ? error.message : error, reason, isRecord(data) && data.message];
   return places.map(textOf).find(Boolean) || cutUnits(text.trim(), 200) || `HTTP ${status}`;
 }

@@ -1,4 +1,4 @@
-import { describeError, isRecord, splitLines } from '#common';
+import { asRecord, describeError, isRecord, splitLines } from '#common';
 import { callAppTool } from './apps.ts';
 import { askUser } from './ask.ts';
 import { CAP_OF, callDeviceTool } from './device.ts';
@@ -47,7 +47,7 @@ function parseMessage(line: string): Message | null {
 
 async function answer({ id, method, params }: Message, handle: Handle): Promise<object | null> {
   try {
-    const result = await handle(method, isRecord(params) ? params : {});
+    const result = await handle(method, asRecord(params));
     return result === undefined ? null : { jsonrpc: '2.0', id, result };
   } catch (error) {
     const known = error instanceof RpcError;
@@ -92,7 +92,7 @@ function toolsOf(settings: ToolSettings): (params: Message) => Promise<ToolResul
   const { gatewayBase, jobId, onlyTools } = settings;
   const gateway = gatewayAt(gatewayBase);
   return async ({ name, arguments: given }) => {
-    const args = isRecord(given) ? given : {};
+    const args = asRecord(given);
     if (onlyTools.length > 0 && !onlyTools.includes(name as string)) {
       throw new RpcError(METHOD_NOT_FOUND, `tool not enabled in this plugin: ${name}`);
     }

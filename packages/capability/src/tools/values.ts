@@ -1,12 +1,6 @@
-import { isRecord } from '#common';
-
 /** Values of another service's reply, which may lack anything. */
 export type Data = Record<string, unknown>;
 
 export function isEmpty(value: unknown): value is undefined | null | '' {
   return value === undefined || value === null || value === '';
-}
-
-export function records(value: unknown): Data[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }

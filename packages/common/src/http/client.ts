@@ -1,6 +1,6 @@
 import type { Agent, IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { describeError } from '../text.ts';
+import { describeError, parseJson } from '../text.ts';
 
 export interface FetchOptions {
   method?: string;
@@ -48,7 +48,7 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
     result.status = reply.status;
     result.headers = reply.headers;
     const text = await reply.text();
-    return { ...result, ok: reply.ok, json: parse(text), text, error: '', detail: '' };
+    return { ...result, ok: reply.ok, json: parseJson(text), text, error: '', detail: '' };
   } catch (fault) {
     const error = limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(fault);
     return { ...result, error, detail: transportWords(fault) };
@@ -61,14 +61,6 @@ function headersOf(headers: Record<string, string> | undefined): Headers | null 
     return new Headers(headers);
   } catch {
     return null;
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

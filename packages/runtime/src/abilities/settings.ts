@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, isRecord, replaceJson } from '#common';
+import { deepFreeze, describeError, isRecord, replaceJson } from '#common';
 import type { BuiltinConfig, BuiltinFieldError } from '#contracts/abilities';
 
 export const DEFAULTS: Readonly<BuiltinConfig> = deepFreeze({
@@ -33,11 +33,6 @@ export const PROVIDERS: Readonly<Record<string, { search: string; fetch: string 
 });
 
 export const PROVIDER_IDS = Object.keys(PROVIDERS);
-
-function deepFreeze<T extends object>(value: T): T {
-  for (const inner of Object.values(value)) if (typeof inner === 'object') deepFreeze(inner);
-  return Object.freeze(value);
-}
 
 export function defaultConfig(): BuiltinConfig {
   return structuredClone(DEFAULTS);

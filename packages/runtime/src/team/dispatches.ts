@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common';
+import { asRecord, isRecord, parseJson, textOf } from '#common';
 import type { AgentRole, ApprovalReference, TurnEvent } from '#contracts/turns';
 import { clipText, oneLine } from './text.ts';
 
@@ -23,7 +23,7 @@ export function roleOfTool(tool: string): AgentRole {
 }
 
 export function dispatchOf(tool: string, callId: string, input: unknown, t: number): AgentDispatch {
-  const given = isRecord(input) ? input : {};
+  const given = asRecord(input);
   return {
     callId,
     tool,
@@ -69,7 +69,7 @@ export function agentsFromTrace(trace: unknown): AgentDispatch[] {
 export function approvalFromText(result: string): ApprovalReference | null {
   const text = result.trim();
   if (/^\{[\s\S]*\}$|^\[[\s\S]*\]$/.test(text)) {
-    const held = findHeldWrite(parse(text), 4);
+    const held = findHeldWrite(parseJson(text), 4);
     if (!held) return null;
     const capability = isRecord(held.capability) ? held.capability : {};
     const title = capability.title || capability.id || held.capabilityId || '写操作';
@@ -77,14 +77,6 @@ export function approvalFromText(result: string): ApprovalReference | null {
   }
   const approvalId = /需要审批|进入审批/.test(text) && /\bap_[A-Za-z0-9]{4,}\b/.exec(text)?.[0];
   return approvalId ? { approvalId, title: '写操作', status: '' } : null;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 function findHeldWrite(node: unknown, levels: number): Record<string, unknown> | null {

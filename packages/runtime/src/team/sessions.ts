@@ -1,6 +1,7 @@
 import fs from 'node:fs';
+import os from 'node:os';
 import path from 'node:path';
-import { isRecord, textOf } from '#common';
+import { asRecord, installRoot, isRecord, textOf } from '#common';
 import { sessionDirName } from '#contracts/agent-runtime';
 import type { AgentStatus, ApprovalReference } from '#contracts/turns';
 import { blockText, readSessionBuffer, type SessionFile } from '../session-files.ts';
@@ -32,10 +33,10 @@ export interface ChildSessionSummary {
 export function summarizeSession({ header, events }: Pick<SessionFile, 'header' | 'events'>): ChildSessionSummary {
   const createdAt = Number(header?.createdAt) || 0;
   const times = [createdAt, ...events.map((event) => Number(event.time) || 0)].filter(Boolean);
-  const of = (type: string) => events.filter((event) => event.type === type).map((event) => recordOf(event.data));
+  const of = (type: string) => events.filter((event) => event.type === type).map((event) => asRecord(event.data));
   const descriptor = of('subagent/descriptor').at(-1) ?? {};
-  const answers = of('assistant/message').map((data) => blockText(recordOf(data.message).content));
-  const ends = of('turn/end').map((data) => recordOf(data.reason));
+  const answers = of('assistant/message').map((data) => blockText(asRecord(data.message).content));
+  const ends = of('turn/end').map((data) => asRecord(data.reason));
   const error =
     ends
       .filter((reason) => reason.kind === 'error')
@@ -60,38 +61,34 @@ export function summarizeSession({ header, events }: Pick<SessionFile, 'header' 
   };
 }
 
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
 function errorText(reason: Record<string, unknown>): string {
-  const error = recordOf(reason.error);
+  const error = asRecord(reason.error);
   return textOf(error.message) || textOf(error.code) || '子智能体执行失败';
 }
 
 function filesOfCall({ name, arguments: given }: Record<string, unknown>): string[] {
-  const input = recordOf(given);
+  const input = asRecord(given);
   if (name === 'write' || name === 'edit') return [textOf(input.file_path)].filter(Boolean);
   if (name !== 'present' || !Array.isArray(input.files)) return [];
   return input.files.map((file) => textOf(isRecord(file) ? file.path : file)).filter(Boolean);
 }
 
 function approvalsOfResult(data: Record<string, unknown>): ApprovalReference[] {
-  const message = recordOf(data.message);
+  const message = asRecord(data.message);
   const approval = message.isError === true ? null : approvalFromText(blockText(message.content));
   return approval ? [approval] : [];
 }
 
 /** Where the agent runtime keeps its sessions. */
 export function sessionsRootOf({
-  dshHome,
-  root,
-  homedir,
+  dshHome = process.env.DAVUDOV_DSH_HOME,
+  root = installRoot(),
+  homedir = os.homedir(),
 }: {
   dshHome?: string;
-  root: string;
-  homedir: string;
-}): string {
+  root?: string;
+  homedir?: string;
+} = {}): string {
   const own = path.join(root, 'dsh-home');
   const home = dshHome?.trim() || (fs.existsSync(own) ? own : path.join(homedir, '.dsh'));
   return path.join(home, 'sessions');

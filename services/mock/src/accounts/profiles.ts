@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServiceProfile, ServicesPublicView } from '#contracts/services';
 import {
@@ -120,7 +120,7 @@ function firstFault(given: Given, name: string, profile: ServiceProfile): Profil
 
 function partOf(given: Given, name: string): Given {
   const part = given[name];
-  return isRecord(part) ? part : {};
+  return asRecord(part);
 }
 
 /** A field that was sent replaces the stored one, also when it is empty. */

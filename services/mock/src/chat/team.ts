@@ -1,5 +1,3 @@
-import os from 'node:os';
-import { installRoot } from '#common';
 import type { TeamControl, TraceStep } from '#contracts/chat';
 import type { MessageStatus, TurnTeam } from '#contracts/sessions';
 import type { TeamMember } from '#contracts/turns';
@@ -70,11 +68,7 @@ export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn
 /** All sub-agents below a chat session that were at work about the time of the turn, parents first. */
 function sessionTree(sessionId: string, since: number): TeamMember[] {
   const workspace = readWorkspaceDir();
-  const sessionsRoot = sessionsRootOf({
-    dshHome: process.env.DAVUDOV_DSH_HOME,
-    root: installRoot(),
-    homedir: os.homedir(),
-  });
+  const sessionsRoot = sessionsRootOf();
   const sessions = readRecentSessions({ sessionsRoot, cwd: workspace, sinceMs: since, windowMs: WINDOW_MS });
   const recent = sessions.filter(({ createdAt }) => !createdAt || createdAt >= since - EARLIER_MS);
   return structureFromSessions({ sessions: recent, rootSessionId: sessionId, workspace });

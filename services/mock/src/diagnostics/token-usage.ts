@@ -1,6 +1,5 @@
 import fs from 'node:fs';
-import os from 'node:os';
-import { breather, cachedFile, installRoot, isRecord, numberOf, textOf } from '#common';
+import { breather, cachedFile, isRecord, numberOf, textOf } from '#common';
 import { frameRanges, readSessionBuffer, type SessionRecord, sessionsRootOf } from '#runtime';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
 import { sessionFolders } from '../store/engine-files.ts';
@@ -40,8 +39,7 @@ const answersIn = cachedFile(async (file): Promise<TokenUsage[]> => {
 });
 
 function sessionFiles(): string[] {
-  const dshHome = process.env.DAVUDOV_DSH_HOME;
-  const root = sessionsRootOf({ dshHome, root: installRoot(), homedir: os.homedir() });
+  const root = sessionsRootOf();
   return fs.existsSync(root) ? [...sessionFolders(root)].map(({ file }) => file) : [];
 }
 

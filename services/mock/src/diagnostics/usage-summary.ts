@@ -1,4 +1,4 @@
-import { installPath, isRecord, numberOf, readJson, readLines } from '#common';
+import { asRecord, installPath, isRecord, numberOf, readJson, readLines } from '#common';
 import type { PriceTable, UsageRecord, UsageSummary } from '#contracts/diagnostics';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
 import { type TokenUsage, tokenUsage } from './token-usage.ts';
@@ -46,7 +46,7 @@ export async function usageSummary(days?: string): Promise<UsageSummary> {
 function readPrices(): PriceTable {
   const own = readJson<Record<string, unknown>>(installPath('config', 'pricing.json'), {}, isRecord);
   const prices = Object.entries(own).map(([model, entry]) => {
-    const { input, output } = isRecord(entry) ? entry : {};
+    const { input, output } = asRecord(entry);
     return [model, { input: numberOf(input), output: numberOf(output) }] as const;
   });
   const usable = prices.filter(([, { input, output }]) => Number.isFinite(input) && Number.isFinite(output));

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import type { RouteContext, RouteSpec } from '#common';
-import { sendJson } from '../http.ts';
+import { sendJson, successOf } from '../http.ts';
 
 /** What a request of the data plane is answered with. */
 export interface Answer {
@@ -9,7 +9,7 @@ export interface Answer {
 }
 
 export function success(data: unknown, status = 200): Answer {
-  return { status, body: { code: 0, message: 'success', data } };
+  return { status, body: successOf(data) };
 }
 
 export function refusal(status: number, reason: string, message: string, detail?: unknown, code = status): Answer {

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import type { DataGrant, DataKeyRecord } from '#contracts/dataauth';
 import { currentEnvId, issueKey, listGrants, listKeys, publicKeyView, revokeKey, upsertGrant } from '#dataauth';
 import { type Answer, refusal, success } from './answer.ts';
@@ -20,7 +20,7 @@ export async function showAppGrants(appId: string): Promise<Answer> {
 
 /** Grants an app the ticked nodes of the data catalogue, and issues the key that it calls with. */
 export async function grantNodes(appId: string, body: unknown, createdBy: string): Promise<Answer> {
-  const { nodes, envId: environment, expiresAt: end } = isRecord(body) ? body : {};
+  const { nodes, envId: environment, expiresAt: end } = asRecord(body);
   if (!Array.isArray(nodes) || nodes.length === 0) return refusal(400, 'bad_request', '至少要勾一个数据域节点');
   const dataScopes = nodesToScopes(nodes);
   if (dataScopes.length === 0) return refusal(400, 'bad_request', '勾选的节点没有有效数据域');

@@ -1,4 +1,4 @@
-import { describeError, isRecord, newId, textOf } from '#common';
+import { asRecord, describeError, newId, textOf } from '#common';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
 import {
   currentEnvId,
@@ -113,7 +113,7 @@ function checkRequest(body: unknown): Answer | null {
 
 /** What the body asks for, unchecked. */
 function readRequest(body: unknown) {
-  const { appId, envId, dataScopes, expiresAt, ttlDays } = isRecord(body) ? body : {};
+  const { appId, envId, dataScopes, expiresAt, ttlDays } = asRecord(body);
   return {
     appId: textOf(appId),
     envId: textOf(envId) || currentEnvId(),

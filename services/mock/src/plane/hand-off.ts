@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { forwardRequest, isRecord, readBody, textOf, transportCode } from '#common';
+import { forwardRequest, isRecord, parseJson, readBody, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
 import { type Answer, refusal, sendAnswer, success } from './answer.ts';
 
@@ -116,7 +116,7 @@ function decoded(segment: string): string {
 
 /** The JSON body; an empty or damaged one counts as none. */
 async function bodyOf(req: IncomingMessage): Promise<unknown> {
-  return parse((await readBody(req)).toString('utf8'));
+  return parseJson((await readBody(req)).toString('utf8'));
 }
 
 /**
@@ -149,14 +149,6 @@ async function callUpstream(
     const message = `数据资产服务不可达（${data.base}）：${transportCode(error)}`;
     return refusal(503, 'data_service_unreachable', message);
   }
-  const json = parse(answer);
+  const json = parseJson(answer);
   return json ? { status, body: json } : refusal(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

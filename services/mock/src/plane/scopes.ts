@@ -1,4 +1,4 @@
-import { isRecord } from '#common';
+import { isAbsent, isRecord } from '#common';
 import type { DataScope } from '#contracts/dataauth';
 
 const NAME = /^[A-Za-z0-9*-]{1,24}$/;
@@ -33,10 +33,6 @@ export function nodesToScopes(nodes: unknown[]): DataScope[] {
     scopes.set(key, scope);
   }
   return [...scopes.values()].filter((scope) => scope.dataDomains.length > 0);
-}
-
-function isAbsent(value: unknown): value is undefined | null {
-  return value === undefined || value === null;
 }
 
 function isName(value: unknown): boolean {

@@ -1,4 +1,4 @@
-import { isRecord, type RouteContext, textOf } from '#common';
+import { asRecord, isRecord, type RouteContext, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
 import type { CapabilityEntry } from '#contracts/capability';
 import { resolveActor } from '../accounts/current.ts';
@@ -38,7 +38,7 @@ async function invoke({ req }: RouteContext, capId: string, params: unknown, wri
     return refusal(403, 'role_viewer', 'viewer 角色无写权限', undefined, 4403);
   }
   const context = { ...app, ...permissionTier(), actor };
-  const result = await SERVICE.invoke(capId, isRecord(params) ? params : {}, context);
+  const result = await SERVICE.invoke(capId, asRecord(params), context);
   return success(result, result.requiresApproval ? 202 : 200);
 }
 

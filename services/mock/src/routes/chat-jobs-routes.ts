@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { isRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, type RouteContext, type RouteSpec, textOf } from '#common';
 import { stopJob } from '#runtime';
 import type { ChatJob } from '../chat/jobs/job.ts';
 import {
@@ -82,5 +82,5 @@ function sendOutcome(res: ServerResponse, outcome: AskOutcome): void {
 }
 
 function fieldsOf(body: unknown): Record<string, unknown> {
-  return isRecord(body) ? body : {};
+  return asRecord(body);
 }

@@ -1,5 +1,5 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord, openEventStream, type RouteContext, type RouteSpec, replyJson, textOf } from '#common';
+import type { IncomingMessage } from 'node:http';
+import { asRecord, openEventStream, type RouteContext, type RouteSpec, textOf } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
 import { currentAccount } from '../accounts/current.ts';
@@ -10,7 +10,7 @@ import { isRefusal } from '../chat/texts/refusal.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
-import { ACAO, sseHeaders } from '../http.ts';
+import { sendPlain, sseHeaders, successOf } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
@@ -18,15 +18,15 @@ const PLAIN_MESSAGE_MAX = 2000;
 export const routes: RouteSpec[] = [
   { method: 'POST', path: '/chat/stream', raw: true, stream: true, handle: streamTurn },
   { method: 'POST', path: '/chat', raw: true, handle: answerOnce },
-  { method: 'GET', path: '/chat/health', raw: true, handle: ({ res }) => reply(res, 200, success(chatHealth())) },
+  { method: 'GET', path: '/chat/health', raw: true, handle: ({ res }) => sendPlain(res, 200, successOf(chatHealth())) },
 ];
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
   const knownSkills = listSkills().map(({ id }) => id);
   const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills };
-  const turn = readTurn(isRecord(body) ? body : {}, requester);
+  const turn = readTurn(asRecord(body), requester);
   if (isRefusal(turn)) {
-    return reply(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });
+    return sendPlain(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });
   }
   // Nothing may wait between this look and the new job, or two equal requests would both start a turn.
   const duplicate = turn.sessionId ? null : findRunningDuplicate(turn.message);
@@ -47,16 +47,16 @@ async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
 /** A turn for programs: no stream, no job, nothing stored. */
 async function answerOnce({ req, res, body }: RouteContext): Promise<void> {
   const message = textOf(body?.message);
-  if (!message) return reply(res, 400, { code: 4400, message: 'message_required' });
-  if (message.length > PLAIN_MESSAGE_MAX) return reply(res, 400, { code: 4400, message: 'message_too_long' });
+  if (!message) return sendPlain(res, 400, { code: 4400, message: 'message_required' });
+  if (message.length > PLAIN_MESSAGE_MAX) return sendPlain(res, 400, { code: 4400, message: 'message_too_long' });
   const appId = appOf(req) || textOf(body.appId) || 'demo-app';
   const result = await ask({ message, appId, dataKey: await dataKeyFor(appId) });
   const { answer } = result;
-  if (result.ok) return reply(res, 200, success({ appId, answer, elapsedMs: result.elapsedMs }));
+  if (result.ok) return sendPlain(res, 200, successOf({ appId, answer, elapsedMs: result.elapsedMs }));
   if (result.error === 'no_api_key') {
-    return reply(res, 503, { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' });
+    return sendPlain(res, 503, { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' });
   }
-  reply(res, 504, { code: 4504, message: result.error || 'no_answer', answer });
+  sendPlain(res, 504, { code: 4504, message: result.error || 'no_answer', answer });
 }
 
 function chatHealth() {
@@ -82,12 +82,4 @@ function chatHealth() {
 
 function appOf(req: IncomingMessage): string {
   return textOf(req.headers['x-app-id']);
-}
-
-function success(data: unknown) {
-  return { code: 0, message: 'success', data };
-}
-
-function reply(res: ServerResponse, status: number, body: unknown): void {
-  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
 }

@@ -1,4 +1,4 @@
-import { describeError, isRecord, type RouteContext, textOf } from '#common';
+import { asRecord, describeError, type RouteContext, textOf } from '#common';
 import { readFeedback, recentFeedback, storeFeedback } from '../diagnostics/feedback.ts';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
 
@@ -8,7 +8,7 @@ export const routes = [
 ];
 
 function takeFeedback({ req, body }: RouteContext): Answer {
-  const record = readFeedback(isRecord(body) ? body : {}, textOf(req.headers['x-app-id']));
+  const record = readFeedback(asRecord(body), textOf(req.headers['x-app-id']));
   if (record === 'bad_kind') {
     return { status: 400, body: { code: 400, message: record, detail: 'kind 只接受 like / dislike' } };
   }

@@ -12,19 +12,15 @@ import {
   recordRound,
   updateGoal,
 } from '../goals/goal-store.ts';
-import { sendJson, sendOk } from '../http.ts';
+import { rawRoute, sendJson, sendOk } from '../http.ts';
 
 export const routes: RouteSpec[] = [
-  route('GET', '/goal/verdict', ({ res, query }) => sendOk(res, parseGoalVerdict(query.text ?? ''))),
-  route('GET', '/sessions/:id/goal', async ({ res, params }) => sendOk(res, replyOf(await readGoal(params.id!)))),
-  route('POST', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标保存失败', () => create(ctx), CREATE_REFUSALS)),
-  route('PATCH', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标更新失败', () => change(ctx))),
-  route('POST', '/sessions/:id/goal/round', (ctx) => answer(ctx.res, '轮次记录失败', () => addRound(ctx))),
+  rawRoute('GET', '/goal/verdict', ({ res, query }) => sendOk(res, parseGoalVerdict(query.text ?? ''))),
+  rawRoute('GET', '/sessions/:id/goal', async ({ res, params }) => sendOk(res, replyOf(await readGoal(params.id!)))),
+  rawRoute('POST', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标保存失败', () => create(ctx), CREATE_REFUSALS)),
+  rawRoute('PATCH', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标更新失败', () => change(ctx))),
+  rawRoute('POST', '/sessions/:id/goal/round', (ctx) => answer(ctx.res, '轮次记录失败', () => addRound(ctx))),
 ];
-
-function route(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
-  return { method, path, raw: true, handle };
-}
 
 async function create({ req, params, body }: RouteContext): Promise<GoalReply> {
   const goal = await createGoal(params.id!, body ?? {});

@@ -1,4 +1,4 @@
-import { installRoot, isRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, installRoot, type RouteContext, type RouteSpec, textOf } from '#common';
 import type { AccountRef } from '#contracts/accounts';
 import { type MarketFailure, uninstallPlugin } from '#runtime';
 import { currentAccount } from '../accounts/current.ts';
@@ -43,7 +43,7 @@ async function browse(): Promise<Answer> {
 }
 
 function installFile({ body }: RouteContext, account: AccountRef): Answer {
-  const given = isRecord(body) ? body : {};
+  const given = asRecord(body);
   const signature = textOf(given.sigBase64) || textOf(given.signature);
   return answerResult(installFromFile(account, { data: textOf(given.dataBase64), signature, id: textOf(given.id) }));
 }

@@ -1,4 +1,4 @@
-import { installRoot, isRecord, type RouteContext, textOf } from '#common';
+import { asRecord, installRoot, type RouteContext, textOf } from '#common';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
 import { currentAccount } from '../accounts/current.ts';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
@@ -18,7 +18,7 @@ function showPlugin({ req, params }: RouteContext): Answer {
 }
 
 function switchPlugin({ req, body, query, params }: RouteContext): Answer {
-  const { enabled, actor } = isRecord(body) ? body : {};
+  const { enabled, actor } = asRecord(body);
   if (typeof enabled !== 'boolean') return refuse(400, 'bad_body', { detail: 'enabled 必须是布尔值' });
   const account = currentAccount(req);
   // Without any sign-in there is one user of this machine, and the global set is theirs.

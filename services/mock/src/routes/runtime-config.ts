@@ -1,11 +1,11 @@
-import { isRecord } from '#common';
+import { asRecord } from '#common';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
 import { refuse } from '../settings/refuse.ts';
 import { runtimeSettings, saveRuntimeSettings, testConnection } from '../settings/runtime-settings.ts';
 
 export const routes = [
   answerRoute('GET', '/config/runtime', () => success(runtimeSettings())),
-  answerRoute('POST', '/config/runtime', ({ body }) => success(saveRuntimeSettings(isRecord(body) ? body : {}))),
+  answerRoute('POST', '/config/runtime', ({ body }) => success(saveRuntimeSettings(asRecord(body)))),
   answerRoute('POST', '/config/test', test),
 ];
 

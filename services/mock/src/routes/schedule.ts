@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { describeError, type RouteContext, type RouteSpec, textOf } from '#common';
 import type { DueList } from '#contracts/schedules';
-import { sendJson, sendOk } from '../http.ts';
+import { rawRoute, sendJson, sendOk } from '../http.ts';
 import {
   consumeDue,
   notePresence,
@@ -27,36 +27,32 @@ import {
 } from '../schedules/schedule-tasks.ts';
 
 export const routes: RouteSpec[] = [
-  route('GET', '/schedules', ({ res }) => sendOk(res, listTasks())),
-  route('GET', '/schedules/validate', ({ res, query }) => sendOk(res, checkExpression(query.expr ?? ''))),
-  route('GET', '/schedules/due', ({ res, query }) => sendOk(res, takeDue(query.sessionId ?? ''))),
-  route('POST', '/client/presence', notePage),
-  route('POST', '/schedules', ({ res, body }) => answer(res, createTask(body ?? {}))),
-  route('PUT', '/schedules/:id', ({ res, params, body }) => answer(res, editTask(params.id!, body ?? {}))),
-  route('DELETE', '/schedules/:id', ({ res, params }) =>
+  rawRoute('GET', '/schedules', ({ res }) => sendOk(res, listTasks())),
+  rawRoute('GET', '/schedules/validate', ({ res, query }) => sendOk(res, checkExpression(query.expr ?? ''))),
+  rawRoute('GET', '/schedules/due', ({ res, query }) => sendOk(res, takeDue(query.sessionId ?? ''))),
+  rawRoute('POST', '/client/presence', notePage),
+  rawRoute('POST', '/schedules', ({ res, body }) => answer(res, createTask(body ?? {}))),
+  rawRoute('PUT', '/schedules/:id', ({ res, params, body }) => answer(res, editTask(params.id!, body ?? {}))),
+  rawRoute('DELETE', '/schedules/:id', ({ res, params }) =>
     removeSchedule(params.id!) ? sendOk(res, { removed: true }) : refuse(res, NOT_FOUND),
   ),
-  route('POST', '/schedules/:id/run', ({ res, params }) =>
+  rawRoute('POST', '/schedules/:id/run', ({ res, params }) =>
     answer(res, runTask(params.id!), { note: '已排入执行队列，回到对话页会立刻跑一轮' }),
   ),
-  route('POST', '/schedules/:id/enable', ({ res, params, body }) =>
+  rawRoute('POST', '/schedules/:id/enable', ({ res, params, body }) =>
     answer(res, enableTask(params.id!, Boolean(body?.enabled))),
   ),
-  route('POST', '/schedules/:id/report', ({ res, params, body }) => {
+  rawRoute('POST', '/schedules/:id/report', ({ res, params, body }) => {
     const item = reportRun(params.id!, body ?? {});
     answer(res, item ? { ok: true, item } : NOT_FOUND);
   }),
-  route('POST', '/schedules/reset-runner', ({ res }) => {
+  rawRoute('POST', '/schedules/reset-runner', ({ res }) => {
     resetRunnerState();
     sendOk(res, runnerState());
   }),
 ];
 
 startScheduler();
-
-function route(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
-  return { method, path, raw: true, handle };
-}
 
 function takeDue(sessionId: string): DueList {
   const { enabled, timezone } = scheduleSettings();

@@ -1,4 +1,4 @@
-import { isRecord, type RouteContext, textOf } from '#common';
+import { asRecord, type RouteContext, textOf } from '#common';
 import { servicesPublicView } from '#runtime';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { type Answer, answerRoute, success } from '../plane/answer.ts';
@@ -23,7 +23,7 @@ const MESSAGES: Record<Exclude<SaveFault, 'key_refused'>, string> = {
 };
 
 function changeServices({ body }: RouteContext): Promise<Answer> {
-  const given = isRecord(body) ? body : {};
+  const given = asRecord(body);
   const action = textOf(given.action).toLowerCase();
   if (action === 'switch' || action === 'delete') return chooseProfile(action, textOf(given.name));
   return storeProfile(given, action === 'create');

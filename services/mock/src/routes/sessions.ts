@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
-import { cutUnits, installRoot, type RouteContext, type RouteSpec, replyJson, textOf } from '#common';
-import { ACAO } from '../http.ts';
+import { cutUnits, installRoot, type RouteContext, type RouteSpec, textOf } from '#common';
+import { ACAO, rawRoute, sendPlain, successOf } from '../http.ts';
 import { clearArtifacts, type SessionRefusal, sessionArtifacts } from '../sessions/artifacts.ts';
 import {
   createFolder,
@@ -18,42 +18,34 @@ import { isEngineId, SESSION_TITLE_MAX } from '../sessions/title-index.ts';
 import { chooseWorkspace, listWorkspace, readWorkspace } from '../sessions/workspace.ts';
 
 export const routes: RouteSpec[] = [
-  route('GET', '/sessions', async ({ res, query }) => ok(res, await listSessions(query))),
-  route('GET', '/sessions/:id', replay),
-  route('DELETE', '/sessions/:id', async ({ res, params }) => ok(res, await deleteSession(params.id!))),
-  route('GET', '/sessions/:id/export', download),
-  route('GET', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, sessionArtifacts)),
-  route('DELETE', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, clearArtifacts)),
-  route('GET', '/sessions/:id/turns/:turnId/team', team),
-  route('POST', '/sessions/:id/rename', rename),
-  route('POST', '/sessions/:id/folder', async ({ res, params, body }) =>
+  rawRoute('GET', '/sessions', async ({ res, query }) => ok(res, await listSessions(query))),
+  rawRoute('GET', '/sessions/:id', replay),
+  rawRoute('DELETE', '/sessions/:id', async ({ res, params }) => ok(res, await deleteSession(params.id!))),
+  rawRoute('GET', '/sessions/:id/export', download),
+  rawRoute('GET', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, sessionArtifacts)),
+  rawRoute('DELETE', '/sessions/:id/artifacts', ({ res, params }) => answer(res, params.id, clearArtifacts)),
+  rawRoute('GET', '/sessions/:id/turns/:turnId/team', team),
+  rawRoute('POST', '/sessions/:id/rename', rename),
+  rawRoute('POST', '/sessions/:id/folder', async ({ res, params, body }) =>
     answerFolder(res, await fileSession(params.id!, textOf(body?.folderId))),
   ),
-  route('POST', '/folders', async ({ res, body }) => answerFolder(res, await createFolder(body?.name))),
-  route('POST', '/folders/:id/rename', async ({ res, params, body }) =>
+  rawRoute('POST', '/folders', async ({ res, body }) => answerFolder(res, await createFolder(body?.name))),
+  rawRoute('POST', '/folders/:id/rename', async ({ res, params, body }) =>
     answerFolder(res, await renameFolder(params.id!, body?.name)),
   ),
-  route('DELETE', '/folders/:id', async ({ res, params }) => answerFolder(res, await deleteFolder(params.id!))),
-  route('GET', '/workspace', ({ res }) => ok(res, { path: readWorkspace(), default: installRoot() })),
-  route('POST', '/workspace', setWorkspace),
-  route('GET', '/workspace/files', listFiles),
-  route('POST', '/chat/stop', ({ res, body }) => ok(res, stopTurns(textOf(body?.sessionId)))),
+  rawRoute('DELETE', '/folders/:id', async ({ res, params }) => answerFolder(res, await deleteFolder(params.id!))),
+  rawRoute('GET', '/workspace', ({ res }) => ok(res, { path: readWorkspace(), default: installRoot() })),
+  rawRoute('POST', '/workspace', setWorkspace),
+  rawRoute('GET', '/workspace/files', listFiles),
+  rawRoute('POST', '/chat/stop', ({ res, body }) => ok(res, stopTurns(textOf(body?.sessionId)))),
 ];
 
-function route(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
-  return { method, path, raw: true, handle };
-}
-
-function send(res: ServerResponse, status: number, body: unknown): void {
-  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
-}
-
 function ok(res: ServerResponse, data: unknown): void {
-  send(res, 200, { code: 0, message: 'success', data });
+  sendPlain(res, 200, successOf(data));
 }
 
 function refuse(res: ServerResponse, status: number, message: string): void {
-  send(res, status, { code: 4000 + status, message });
+  sendPlain(res, status, { code: 4000 + status, message });
 }
 
 type SessionOutcome = { ok: true; data: unknown } | SessionRefusal;
@@ -68,7 +60,7 @@ async function answer(
   const outcome = await ask(id);
   if (outcome.ok) return ok(res, outcome.data);
   const status = outcome.error === 'store_unavailable' ? 503 : 404;
-  send(res, status, { code: outcome.error, message: outcome.detail });
+  sendPlain(res, status, { code: outcome.error, message: outcome.detail });
 }
 
 function team({ res, params }: RouteContext): Promise<void> {
@@ -93,7 +85,7 @@ function answerFolder(res: ServerResponse, outcome: FolderOutcome<unknown>): voi
   }
   const { reason, message } = outcome;
   const status = FOLDER_STATUS[reason];
-  send(res, status, { code: status === 503 ? status : 4000 + status, reason, message });
+  sendPlain(res, status, { code: status === 503 ? status : 4000 + status, reason, message });
 }
 
 async function replay({ res, params }: RouteContext): Promise<void> {

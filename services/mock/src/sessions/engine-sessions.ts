@@ -1,8 +1,7 @@
 import fs from 'node:fs';
 import { setImmediate as breathe } from 'node:timers/promises';
-import { installPath } from '#common';
 import { readSessionBuffer, type SessionFile } from '#runtime';
-import { type SessionFolder, sessionFolders } from '../store/engine-files.ts';
+import { engineSessionsRoot, type SessionFolder, sessionFolders } from '../store/engine-files.ts';
 import { type FileSummary, forgetFile, summariseFile } from './engine-summary.ts';
 
 /** A session as the agent runtime's own file tells it. */
@@ -77,7 +76,7 @@ let looking = false;
  * comes from the last look at them, and the next one goes on behind it.
  */
 async function sessionFiles(): Promise<FoundFile[]> {
-  const root = installPath('dsh-home', 'sessions');
+  const root = engineSessionsRoot();
   const last = lastLook;
   if (last?.root !== root || last.files.length <= MANY) return look(root);
   if (!looking && Date.now() - last.endedAt > LOOK_EVERY_MS) {

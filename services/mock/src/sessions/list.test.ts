@@ -70,6 +70,16 @@ test('one list shows what the database, the session files and the index know', a
   );
 });
 
+test('sessions are found where the agent runtime was told to keep them', async (t) => {
+  const { folder } = await start(t);
+  writeEngineFile(path.join(folder, 'elsewhere'), id(1), {}, '问');
+  setEnv(t, { DAVUDOV_DSH_HOME: path.join(folder, 'elsewhere/dsh-home') });
+  assert.deepEqual(
+    (await scanDshSessions()).map((row) => row.id),
+    [id(1)],
+  );
+});
+
 test('a session file is read on where it has grown', async (t) => {
   const { folder } = await start(t);
   const dir = path.join(folder, 'dsh-home/sessions/--w--', id(1));

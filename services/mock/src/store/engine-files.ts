@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord } from '#common';
+import { installPath, isRecord } from '#common';
 import { blockText, type SessionRecord } from '#runtime';
 
 /** A session of the agent runtime on disk: a folder of its own with one file in it. */
@@ -9,6 +9,11 @@ export interface SessionFolder {
   name: string;
   dir: string;
   file: string;
+}
+
+/** Where the agent runtime that the gateway starts keeps its sessions. */
+export function engineSessionsRoot(): string {
+  return path.join(process.env.DAVUDOV_DSH_HOME || installPath('dsh-home'), 'sessions');
 }
 
 /**

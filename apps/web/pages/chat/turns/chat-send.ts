@@ -157,13 +157,18 @@ function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs
   if (view.finish(event.ok, { ...infoOf(event), elapsedMs }) && event.ok && S.sessionId) showUsage(view, S.sessionId);
 }
 
+/** Whether the gateway counts what this session uses: one answer without a count tells for all later turns. */
+let usageCounted = true;
+
 /** Adds what the turn has used to its last line, once the gateway has counted it. */
 async function showUsage(view: RunView, sessionId: string): Promise<void> {
+  if (!usageCounted) return;
   const time = clockTime();
   const steps = view.steps().length;
   const reply = await request(`${MOCK_BASE()}/sessions/${encodeURIComponent(sessionId)}`);
   const total = reply.data?.usage?.total;
   if (total) view.meta.textContent = `执行了 ${steps} 步 · 用量 ${fmtTok(total)} tok · ${time}`;
+  else if (reply.ok) usageCounted = false;
 }
 
 async function runRoundDoneHooks(done: DoneEvent, jobId: string, { goal, schedule }: SendPayload): Promise<void> {

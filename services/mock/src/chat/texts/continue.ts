@@ -1,4 +1,4 @@
-import { isRecord } from '#common';
+import { asRecord } from '#common';
 import { CONTINUE_PATHS_MAX, CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { Refusal } from './refusal.ts';
 
@@ -22,7 +22,7 @@ const NOTHING: ContinueContext = { mode: '', from: '', paths: [], truncated: fal
 
 /** Checks the fields of a turn request that carry an earlier turn on. */
 export function normalizeContinue(body: unknown): ContinueContext | Refusal {
-  const { continueTurn, resume, continueFrom, continuePaths } = isRecord(body) ? body : {};
+  const { continueTurn, resume, continueFrom, continuePaths } = asRecord(body);
   if (!isFlag(continueTurn)) return { error: 'bad_continue_turn', message: 'continueTurn 只接受 true / false' };
   if (!isFlag(resume)) return { error: 'bad_resume', message: 'resume 只接受 true / false' };
   if (continueTurn && resume) {
