@@ -1,4 +1,4 @@
-import { cutPoints, fetchJson, isRecord, recordsIn } from '#common';
+import { cutPoints, fetchJson, isAbsent, isRecord, recordsIn } from '#common';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { engineBase, engineHeaders } from '#protocol';
 import { EngineError } from './errors.ts';
@@ -122,7 +122,7 @@ function flattenCatalog(node: Fields, depth = 0, names: Fields = {}): EngineDevi
 }
 
 function propertyOf(raw: Fields): EngineProperty {
-  const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+  const text = (value: unknown) => (isAbsent(value) ? '' : String(value));
   return {
     code: text(raw.code),
     name: text(raw.name),

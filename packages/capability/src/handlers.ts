@@ -1,3 +1,4 @@
+import { isAbsent } from '#common';
 import type { CapabilityParams, EngineDevice } from '#contracts/capability';
 import type { EngineClient } from './engine-client.ts';
 import { EngineError, type ErrorKind, WRITE_IN_DOUBT } from './errors.ts';
@@ -69,7 +70,7 @@ async function setProperty(engine: EngineClient, params: CapabilityParams = {}, 
     const note = 'S1 阶段只校验不下发；写入在 S2 接入授权与审批后开放';
     return { ...write, currentValue: property.value, executed: false, reason: 'write_requires_approval', note };
   }
-  if (value === undefined || value === null) throw new EngineError('bad_request', 'value is required');
+  if (isAbsent(value)) throw new EngineError('bad_request', 'value is required');
   await engine.setProperty(deviceCode, code, value).catch(explainDoubt);
   return { ...write, previousValue: property.value, executed: true };
 }

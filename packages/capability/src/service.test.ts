@@ -33,17 +33,10 @@ async function startService(t: TestContext, options: CapabilityServiceOptions = 
     ...options,
     authz: { clock: EVENING, ...options.authz },
   });
-  /** How the call ended: its result, or the reason or kind of its error. */
-  const outcome = async (capabilityId: string, params: object, context: CallContext) => {
-    // biome-ignore lint/suspicious/noExplicitAny: a test states what it expects of the result
-    let result: any;
-    try {
-      result = await service.invoke(capabilityId, { ...params }, context);
-    } catch (error) {
-      result = error;
-    }
-    return result;
-  };
+  /** How the call ended: its result or its error. */
+  // biome-ignore lint/suspicious/noExplicitAny: a test states what it expects of the result
+  const outcome = (capabilityId: string, params: object, context: CallContext): Promise<any> =>
+    service.invoke(capabilityId, { ...params }, context).catch((error) => error);
   return { engine, records, approvals, service, outcome };
 }
 

@@ -103,7 +103,9 @@ async function invoke(
   const entry = registry.load().capabilities.find(({ id, tool }) => id === capabilityId || tool === capabilityId);
   const { appId = null, keyId = null, auth = null } = context;
   const report = reportCall(audit, {
-    ...{ appId, keyId, auth },
+    appId,
+    keyId,
+    auth,
     ...describeEntry(entry, capabilityId),
     deviceCode: deviceOf(params),
     params: summarizeParams(params),
@@ -182,7 +184,10 @@ async function executeApproved(parts: Parts, ticket: ApprovalTicket): Promise<Ap
   const handler = entry && handlerOf(entry.id);
   if (!handler) throw missing(entry, capabilityId);
   const report = reportCall(audit, {
-    ...{ appId, keyId: null, auth: 'approval', approvalId },
+    appId,
+    keyId: null,
+    auth: 'approval',
+    approvalId,
     ...describeEntry(entry, capabilityId),
     deviceCode,
     params: summarizeParams(params),

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common';
+import { asRecord, isRecord, textOf } from '#common';
 import type { ApprovalToolPayload } from '#contracts/capability';
 
 export interface HeldToolCall {
@@ -12,9 +12,9 @@ export interface HeldToolCall {
 
 /** What a tool answers for a held write: the agent reads it, and the chat page draws an approval card from it. */
 export function approvalToolPayload(call: HeldToolCall = {}): ApprovalToolPayload {
-  const data = isRecord(call.data) ? call.data : {};
-  const { deviceCode = null, code = null, value = null } = isRecord(call.args) ? call.args : {};
-  const capability = isRecord(data.capability) ? data.capability : {};
+  const data = asRecord(call.data);
+  const { deviceCode = null, code = null, value = null } = asRecord(call.args);
+  const capability = asRecord(data.capability);
   return {
     requiresApproval: true,
     reason: textOf(data.reason) || 'approval_required',

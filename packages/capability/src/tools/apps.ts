@@ -44,7 +44,7 @@ async function listApps(gateway: Gateway): Promise<ToolResult> {
 }
 
 function appLine(app: Data): string {
-  const manifest = isRecord(app.manifest) ? app.manifest : {};
+  const manifest = asRecord(app.manifest);
   const name = app.name || manifest.appId || '(未命名)';
   const type = app.type || manifest.type || '应用';
   const rev = app.latestRev ?? (Array.isArray(app.revisions) ? app.revisions.length : 0);

@@ -1,4 +1,4 @@
-import { cutUnits, isRecord, recordsIn } from '#common';
+import { asRecord, cutUnits, recordsIn } from '#common';
 import { type Data, isEmpty } from './values.ts';
 
 /** What the model reads of a capability's result. */
@@ -11,7 +11,7 @@ export function summarize(capabilityId: string, data: Data): string {
       return listed(`共 ${data.count} 台设备（在线 ${data.onlineCount}）：`, lines);
     }
     case 'device.get_properties': {
-      const device = isRecord(data.device) ? data.device : {};
+      const device = asRecord(data.device);
       const title = `设备 ${device.deviceName}（${device.deviceCode}）${online(device)}，${data.count} 项属性：`;
       return listed(title, recordsIn(data.properties).map(propertyLine));
     }
@@ -22,7 +22,7 @@ export function summarize(capabilityId: string, data: Data): string {
       return listed(`设备特性 ${data.count} 项：`, lines);
     }
     case 'device.get_operation_status':
-      return operationState(isRecord(data.state) ? data.state : {});
+      return operationState(asRecord(data.state));
     default:
       return cutUnits(JSON.stringify(data), 2000);
   }

@@ -1,4 +1,4 @@
-import { cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
 import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
 import { summarize } from './device-summary.ts';
@@ -27,7 +27,7 @@ export async function callDeviceTool(
   const { status, json, text } = await invoke(settings, capabilityId, args);
   if (!isRecord(json)) return fail(`接口返回非 JSON（HTTP ${status}）：${cutUnits(text, 200)}`);
   if (json.code !== 0) return fail(refusal(status, json));
-  const data = isRecord(json.data) ? json.data : {};
+  const data = asRecord(json.data);
   if (data.requiresApproval === true) {
     return texts(JSON.stringify(approvalToolPayload({ data, args, capabilityId, appId: settings.app })));
   }

@@ -1,4 +1,4 @@
-import { asRecord, describeError, isRecord, splitLines } from '#common';
+import { asRecord, describeError, parseRecord, splitLines } from '#common';
 import { callAppTool } from './apps.ts';
 import { askUser } from './ask.ts';
 import { CAP_OF, callDeviceTool } from './device.ts';
@@ -23,7 +23,7 @@ class RpcError extends Error {
 export function serveTools(settings: ToolSettings, input: NodeJS.ReadableStream, output: NodeJS.WritableStream): void {
   const handle = methodsOf(settings);
   const lines = splitLines(async (line) => {
-    const message = parseMessage(line);
+    const message = parseRecord(line);
     if (!message) return;
     const reply = await answer(message, handle);
     if (reply) output.write(`${lineOf(reply)}\n`);
@@ -35,15 +35,6 @@ export function serveTools(settings: ToolSettings, input: NodeJS.ReadableStream,
 type Message = Record<string, unknown>;
 /** Gives the result, or undefined for a message that gets no reply. */
 type Handle = (method: unknown, params: Message) => unknown;
-
-function parseMessage(line: string): Message | null {
-  try {
-    const message: unknown = JSON.parse(line);
-    return isRecord(message) ? message : null;
-  } catch {
-    return null;
-  }
-}
 
 async function answer({ id, method, params }: Message, handle: Handle): Promise<object | null> {
   try {
