@@ -2,7 +2,15 @@ export * from './approvals.ts';
 export { type AuditSink, type CallRecord, summarizeParams } from './audit-trail.ts';
 export type { CallContext } from './authorize.ts';
 export { createEngineClient, type EngineClient, type EngineClientOptions } from './engine-client.ts';
-export { AUTHZ_STATUS, AuthzError, CAP_ERRORS, EngineError, type ErrorKind, type RefusalReason } from './errors.ts';
+export {
+  AUTHZ_STATUS,
+  AuthzError,
+  CAP_ERRORS,
+  EngineError,
+  type ErrorKind,
+  errorKind,
+  type RefusalReason,
+} from './errors.ts';
 export { createGuard, type Guard, type GuardData, seedDemoAuthz } from './guard.ts';
 export { type CapabilityHandler, HANDLERS } from './handlers.ts';
 export { type CapabilityRegistry, createRegistry, SHIPPED_CATALOG } from './registry.ts';

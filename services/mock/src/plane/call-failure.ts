@@ -1,8 +1,8 @@
-import { AUTHZ_STATUS, AuthzError, CAP_ERRORS, EngineError, type ErrorKind } from '#capability';
+import { AUTHZ_STATUS, AuthzError, CAP_ERRORS, EngineError, type ErrorKind, errorKind } from '#capability';
 import { describeError } from '#common';
 import { DataKeyError } from '#dataauth';
 import { servicesConfig } from '#runtime';
-import { type Answer, refusal } from './answer.ts';
+import { type Answer, refusal, refuse } from './answer.ts';
 
 const NOT_CONFIGURED_MESSAGE =
   '本机未配置数据服务：请登录Tarnello 账号，或在 设置 → 工程与服务 填写数据服务地址与 DataAPIKEY';
@@ -25,19 +25,18 @@ const STATUS: Record<ErrorKind, number> = {
 export function callFailure(error: unknown): Answer {
   if (error instanceof DataKeyError) return refusal(error.status, error.reason, error.message, error.detail);
   if (error instanceof AuthzError) {
-    const status = AUTHZ_STATUS[error.reason] ?? 403;
-    return refusal(status, error.reason, error.message, error.detail, 4000 + status);
+    const { reason, message, detail } = error;
+    return refuse(AUTHZ_STATUS[reason] ?? 403, message, { reason, detail });
   }
-  const kind = error instanceof EngineError ? error.kind : 'internal';
-  const code = CAP_ERRORS[kind];
+  const kind = errorKind(error);
   // Without a data service there is usually no engine either, and no engine's fault to report. One that was sent a write
   // had answered just before.
   const inDoubt = error instanceof EngineError && error.detail?.inDoubt === true;
   if (kind === 'unreachable' && !inDoubt && dataServiceMissing()) {
-    const reason = 'data_service_not_configured';
-    return { status: 503, body: { code, reason, message: NOT_CONFIGURED_MESSAGE, kind: 'not_configured' } };
+    return refuse(503, NOT_CONFIGURED_MESSAGE, { reason: 'data_service_not_configured', kind: 'not_configured' });
   }
-  return { status: STATUS[kind], body: { code, message: `${kind}: ${describeError(error) || 'unknown'}`, kind } };
+  const message = `${kind}: ${describeError(error) || 'unknown'}`;
+  return { status: STATUS[kind], body: { code: CAP_ERRORS[kind], message, kind } };
 }
 
 function dataServiceMissing(): boolean {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { forwardRequest, isRecord, parseJson, readBody, textOf, transportCode } from '#common';
+import { asRecord, forwardRequest, parseJson, readBody, recordsIn, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
-import { type Answer, refusal, sendAnswer, success } from './answer.ts';
+import { type Answer, refusal, refuse, sendAnswer, success } from './answer.ts';
 
 /** Entries that the data asset service took over. */
 const MOVED: [RegExp, string][] = [
@@ -90,20 +90,18 @@ async function answerCapability(
   if (call.kind === 'list') return ask(CAPABILITIES, body);
   if (call.kind === 'invoke') return ask(`${CAPABILITIES}/${call.id}/invoke`, body);
   if (call.kind === 'invoke-by-body') {
-    const capId = textOf(isRecord(body) ? body.capId : '');
+    const capId = textOf(asRecord(body).capId);
     if (!capId) return refusal(400, 'capId_required', '缺 capId');
-    return ask(`${CAPABILITIES}/${encodeURIComponent(capId)}/invoke`, (isRecord(body) && body.params) || {});
+    return ask(`${CAPABILITIES}/${encodeURIComponent(capId)}/invoke`, asRecord(body).params || {});
   }
   const list = await ask(CAPABILITIES, body);
-  const found = isRecord(list.body) ? list.body : {};
+  const found = asRecord(list.body);
   return list.status === 200 && found.code === 0 ? pickCapability(found.data, decoded(call.id)) : list;
 }
 
 function pickCapability(data: unknown, id: string): Answer {
-  const entries = isRecord(data) && Array.isArray(data.capabilities) ? data.capabilities : [];
-  const entry = entries.find((one) => isRecord(one) && (one.id === id || one.tool === id));
-  if (!entry) return { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
-  return success(entry);
+  const entry = recordsIn(asRecord(data).capabilities).find((one) => one.id === id || one.tool === id);
+  return entry ? success(entry) : refuse(404, `capability_not_found: ${id}`);
 }
 
 function decoded(segment: string): string {

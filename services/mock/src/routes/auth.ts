@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, type RouteContext, type RouteSpec, textOf } from '#common';
 import { tokenOf, userOf } from '../accounts/current.ts';
 import { ensureBaseKey } from '../accounts/data-key.ts';
 import { type LocalUser, readMode, roleOf, writeMode } from '../accounts/files.ts';
@@ -19,8 +19,7 @@ import { marketUser } from '../accounts/market-session.ts';
 import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/market-sign-in.ts';
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
-import { type Answer, answerRoute, sendAnswer, success } from '../plane/answer.ts';
-import { refuse } from '../settings/refuse.ts';
+import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
   accountRoute('GET', '/auth/status', ({ req }) => accountStatus(req)),
@@ -143,11 +142,11 @@ function sendPage(res: ServerResponse, page: string): void {
 }
 
 function credentialsIn(body: unknown): { username: string; password: string } {
-  return { username: textOf(isRecord(body) ? body.username : ''), password: passwordIn(body, 'password') };
+  return { username: textOf(asRecord(body).username), password: passwordIn(body, 'password') };
 }
 
 /** Passwords are taken as they were typed, blanks included. */
 function passwordIn(body: unknown, field: string): string {
-  const value = isRecord(body) ? body[field] : undefined;
+  const value = asRecord(body)[field];
   return typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '';
 }

@@ -1,8 +1,7 @@
 import type { RouteContext } from '#common';
 import { readBrand, saveBrand } from '#runtime';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { adminOf } from '../plane/caller.ts';
-import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/brand', () => success(readBrand()), { public: true }),

@@ -1,7 +1,6 @@
 import { ensureEngineRows } from '../dsh-rows.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { type AbilitiesSaved, abilitySettings, resetAbilities, saveAbilities } from '../settings/abilities.ts';
-import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/builtin-plugins', async () => success(await abilitySettings())),

@@ -1,8 +1,8 @@
-import { asRecord, isRecord, type RouteContext, textOf } from '#common';
+import { asRecord, type RouteContext, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
 import type { CapabilityEntry } from '#contracts/capability';
 import { resolveActor } from '../accounts/current.ts';
-import { type Answer, answerRoute, refusal, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { callFailure } from '../plane/call-failure.ts';
 import { appContext, permissionTier } from '../plane/caller.ts';
 import { SERVICE } from '../plane/service.ts';
@@ -12,8 +12,8 @@ export const routes = [
   answerRoute('GET', '/cap/grants', listGrants),
   answerRoute('GET', '/cap/:capId', ({ params }) => explained(() => findCapability(params.capId!))),
   answerRoute('POST', '/cap/invoke', (ctx) => {
-    const { capId, params } = isRecord(ctx.body) ? ctx.body : {};
-    if (!textOf(capId)) return { status: 400, body: { code: 4400, message: 'capId_required' } };
+    const { capId, params } = asRecord(ctx.body);
+    if (!textOf(capId)) return refuse(400, 'capId_required');
     return explained(() => invoke(ctx, textOf(capId), params, ['set', 'control']));
   }),
   answerRoute('POST', '/cap/:capId/invoke', (ctx) =>
@@ -35,7 +35,7 @@ async function invoke({ req }: RouteContext, capId: string, params: unknown, wri
   const { username: actor, role } = resolveActor(req);
   const isWrite = () => writeWords.some((word) => capId.includes(word)) || entryOf(capId)?.access === 'write';
   if (role === 'viewer' && isWrite()) {
-    return refusal(403, 'role_viewer', 'viewer 角色无写权限', undefined, 4403);
+    return refuse(403, 'viewer 角色无写权限', { reason: 'role_viewer' });
   }
   const context = { ...app, ...permissionTier(), actor };
   const result = await SERVICE.invoke(capId, asRecord(params), context);
@@ -48,8 +48,7 @@ function entryOf(capId: string): CapabilityEntry | undefined {
 
 function findCapability(capId: string): Answer {
   const entry = entryOf(capId);
-  if (entry) return success(entry);
-  return { status: 404, body: { code: 4404, message: `capability_not_found: ${capId}` } };
+  return entry ? success(entry) : refuse(404, `capability_not_found: ${capId}`);
 }
 
 function listGrants(): Answer {

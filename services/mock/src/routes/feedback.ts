@@ -1,6 +1,6 @@
 import { asRecord, describeError, type RouteContext, textOf } from '#common';
 import { readFeedback, recentFeedback, storeFeedback } from '../diagnostics/feedback.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 
 export const routes = [
   answerRoute('POST', '/feedback', takeFeedback),
@@ -12,11 +12,11 @@ function takeFeedback({ req, body }: RouteContext): Answer {
   if (record === 'bad_kind') {
     return { status: 400, body: { code: 400, message: record, detail: 'kind 只接受 like / dislike' } };
   }
-  if (record === 'text_required') return { status: 400, body: { code: 4400, message: record } };
+  if (record === 'text_required') return refuse(400, record);
   try {
     storeFeedback(record);
   } catch (error) {
-    return { status: 500, body: { code: 4500, message: 'feedback_write_failed', detail: describeError(error) } };
+    return refuse(500, 'feedback_write_failed', { detail: describeError(error) });
   }
   return success({ ok: true, id: 'id' in record ? record.id : null, record });
 }

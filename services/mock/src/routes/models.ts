@@ -1,7 +1,6 @@
 import { type RouteContext, textOf } from '#common';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { chooseModel, modelList, modelSettings } from '../settings/models.ts';
-import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/models', async () => success(await modelList())),

@@ -2,7 +2,7 @@ import { asRecord, installRoot, type RouteContext, type RouteSpec, textOf } from
 import type { AccountRef } from '#contracts/accounts';
 import { type MarketFailure, uninstallPlugin } from '#runtime';
 import { currentAccount } from '../accounts/current.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import {
   browseMarket,
   type CatalogueFailure,
@@ -11,7 +11,6 @@ import {
   installFromMarket,
   updateFromMarket,
 } from '../settings/plugin-market.ts';
-import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/plugin-market/index', browse),

@@ -1,9 +1,8 @@
 import { asRecord, installRoot, type RouteContext, textOf } from '#common';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
 import { currentAccount } from '../accounts/current.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { pluginLibrary, replyModes } from '../settings/plugin-library.ts';
-import { refuse } from '../settings/refuse.ts';
 
 export const routes = [
   answerRoute('GET', '/plugins', ({ req }) => success(pluginLibrary(currentAccount(req)?.id))),

@@ -1,6 +1,5 @@
 import { asRecord } from '#common';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
-import { refuse } from '../settings/refuse.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { runtimeSettings, saveRuntimeSettings, testConnection } from '../settings/runtime-settings.ts';
 
 export const routes = [

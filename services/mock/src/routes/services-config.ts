@@ -1,8 +1,7 @@
 import { asRecord, type RouteContext, textOf } from '#common';
 import { servicesPublicView } from '#runtime';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
-import { type Answer, answerRoute, success } from '../plane/answer.ts';
-import { refuse } from '../settings/refuse.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 
 export const routes = [
   answerRoute('GET', '/config/services', () => success(servicesPublicView()), { public: true }),
