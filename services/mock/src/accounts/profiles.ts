@@ -87,7 +87,7 @@ function storedProfile(name: string): ServiceProfile | undefined {
 
 /** Keys and the environment token change only when one is sent: the page never sees them, so it sends them empty. */
 function merge(given: Given, name: string, stored?: ServiceProfile): ServiceProfile {
-  const [data, center, env] = [partOf(given, 'data'), partOf(given, 'center'), partOf(given, 'env')];
+  const [data, center, env] = [asRecord(given.data), asRecord(given.center), asRecord(given.env)];
   return {
     environmentId: sentOr(given.environmentId, name),
     systemKeyId: sentOr(given.systemKeyId, stored?.systemKeyId),
@@ -103,7 +103,7 @@ function merge(given: Given, name: string, stored?: ServiceProfile): ServiceProf
 
 /** The first rule that the request breaks. */
 function firstFault(given: Given, name: string, profile: ServiceProfile): ProfileFault | undefined {
-  const apiKey = textOf(partOf(given, 'data').apiKey);
+  const apiKey = textOf(asRecord(given.data).apiKey);
   const systemKeyId = textOf(given.systemKeyId);
   const rules: [ProfileFault, boolean][] = [
     ['bad_name', NAME.test(name)],
@@ -116,11 +116,6 @@ function firstFault(given: Given, name: string, profile: ServiceProfile): Profil
     ['key_required', given.requireKey !== true || profile.data.apiKey !== ''],
   ];
   return rules.find(([, holds]) => !holds)?.[0];
-}
-
-function partOf(given: Given, name: string): Given {
-  const part = given[name];
-  return asRecord(part);
 }
 
 /** A field that was sent replaces the stored one, also when it is empty. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import { appendLine, cutPoints, eachTextLine, installPath, numberOf, textOf } from '#common';
+import { appendLine, cutPoints, eachTextLine, installPath, isAbsent, numberOf, parseRecord, textOf } from '#common';
 import type { FeedbackRecord, FeedbackText, RatingRecord } from '#contracts/diagnostics';
 
 const SHOWN = 20;
@@ -17,8 +17,7 @@ export function readFeedback(
   body: Record<string, unknown>,
   appId: string,
 ): FeedbackRecord | 'bad_kind' | 'text_required' {
-  const rated = body.kind !== undefined && body.kind !== null && body.kind !== '';
-  return rated ? readRating(body) : readText(body, appId);
+  return isAbsent(body.kind) || body.kind === '' ? readText(body, appId) : readRating(body);
 }
 
 function readRating(body: Record<string, unknown>): RatingRecord | 'bad_kind' {
@@ -61,14 +60,7 @@ export function storeFeedback(record: FeedbackRecord): void {
 /** The newest records first. Damaged lines are counted all the same. */
 export function recentFeedback(): { total: number; items: FeedbackRecord[] } {
   const lines = [...eachTextLine(feedbackFile())];
-  const items = lines.slice(-SHOWN).reverse().flatMap(parse);
+  const newest = lines.slice(-SHOWN).reverse();
+  const items = newest.flatMap((line) => parseRecord<FeedbackRecord>(line) ?? []);
   return { total: lines.length, items };
-}
-
-function parse(line: string): FeedbackRecord[] {
-  try {
-    return [JSON.parse(line)];
-  } catch {
-    return [];
-  }
 }

@@ -1,7 +1,7 @@
-import { appendLine, installPath } from '#common';
+import { appendLine, installPath, readLines } from '#common';
 import type { UsageRecord } from '#contracts/diagnostics';
 
-export const usageFile = () => installPath('var', 'usage', 'requests.jsonl');
+const usageFile = () => installPath('var', 'usage', 'requests.jsonl');
 
 /** Notes one chat turn. A line that cannot be written is lost, and the turn goes on. */
 export function recordUsage(turn: Omit<UsageRecord, 'at'>): void {
@@ -10,4 +10,9 @@ export function recordUsage(turn: Omit<UsageRecord, 'at'>): void {
   } catch {
     // the disk is full or read-only
   }
+}
+
+/** The chat turns since a time in milliseconds since 1970, oldest first. */
+export function turnsSince(since: number): UsageRecord[] {
+  return readLines<UsageRecord>(usageFile()).filter(({ at }) => at >= since);
 }

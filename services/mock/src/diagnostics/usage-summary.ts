@@ -1,8 +1,8 @@
-import { asRecord, installPath, isRecord, numberOf, readJson, readLines } from '#common';
-import type { PriceTable, UsageRecord, UsageSummary } from '#contracts/diagnostics';
+import { asRecord, installPath, isRecord, numberOf, readJson } from '#common';
+import type { PriceTable, UsageSummary } from '#contracts/diagnostics';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
 import { type TokenUsage, tokenUsage } from './token-usage.ts';
-import { usageFile } from './usage-log.ts';
+import { turnsSince } from './usage-log.ts';
 import { lastDays } from './window.ts';
 
 type Sums = UsageSummary['totals'];
@@ -17,7 +17,6 @@ const PRICES: PriceTable = {
 export async function usageSummary(days?: string): Promise<UsageSummary> {
   const window = lastDays(days, 30);
   const price = readPrices();
-  const requests = readLines<UsageRecord>(usageFile()).filter(({ at }) => at >= window.since);
   const totals = emptySums();
   const [dates, models] = [new Map<string, Sums>(), new Map<string, Sums>()];
 
@@ -30,7 +29,7 @@ export async function usageSummary(days?: string): Promise<UsageSummary> {
       sums.cost += cost;
     }
   }
-  for (const { at, model } of requests) {
+  for (const { at, model } of turnsSince(window.since)) {
     for (const sums of [totals, sumsOf(dates, dateOf(at)), sumsOf(models, model || DEFAULT_MODEL)]) sums.requests++;
   }
 

@@ -1,6 +1,6 @@
 import type { AuditEntry } from '#contracts/audit';
 import type { AppDataUsage } from '#contracts/capability';
-import { CAPABILITY_DOMAINS, resolveDevice } from '#dataauth';
+import { CAPABILITY_DOMAINS, resolveDevice, scopeCoverage } from '#dataauth';
 import { activeGrants } from './app-grants.ts';
 import { getAuditLog } from './audit-log.ts';
 
@@ -16,12 +16,7 @@ export async function dataUsage(appId: string): Promise<AppDataUsage> {
   }
   const scopes = grants.flatMap((grant) => grant.dataScopes ?? []);
   const isGranted = ({ system, deviceType, dataDomain }: UsedNode) =>
-    scopes.some(
-      (scope) =>
-        covers(scope.system, system) &&
-        covers(scope.deviceType, deviceType) &&
-        ['*', dataDomain].some((domain) => scope.dataDomains?.includes(domain)),
-    );
+    scopeCoverage(scopes, [{ system, deviceType, dataDomains: [dataDomain] }]).ok;
   const entries = getAuditLog().query({ appId, limit: ENTRIES });
   const nodes = new Map<string, UsedNode>();
   for (const entry of entries) countEntry(nodes, entry);
@@ -46,8 +41,4 @@ function countEntry(nodes: Map<string, UsedNode>, { capabilityId, deviceCode, ou
     if (outcome === 'denied') node.denied++;
     nodes.set(key, node);
   }
-}
-
-function covers(granted: string | undefined, used: string): boolean {
-  return !granted || granted === '*' || granted === used;
 }

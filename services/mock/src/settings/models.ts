@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '#common';
+import { recordsIn, textOf } from '#common';
 import type { ModelChoice, ModelList, ModelSettings } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
 import { DEFAULT_MODEL, readModelFile, writeModelFile } from './model-file.ts';
@@ -18,7 +18,7 @@ async function fetchModels(): Promise<ModelChoice[]> {
   const key = resolveApiKey();
   if (!key) return FALLBACK;
   const listed = await listModels(vendorBase(), key, 8000);
-  const ids = listed.models.map((model) => (isRecord(model) ? textOf(model.id) : '')).filter(Boolean);
+  const ids = recordsIn(listed.models).flatMap(({ id }) => textOf(id) || []);
   if (!listed.ok || !ids.length) return FALLBACK;
   const models = ids.map((id) => FALLBACK.find((model) => model.id === id) ?? { id, label: id, desc: '' });
   known = { at: Date.now(), models };

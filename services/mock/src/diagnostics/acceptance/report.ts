@@ -1,12 +1,12 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { breather, eachLine, isRecord, readJson, readLines, textOf } from '#common';
+import { breather, eachLine, isRecord, readJson, textOf } from '#common';
 import type { AuditEntry } from '#contracts/audit';
-import type { AcceptanceApp, AcceptanceReport, UsageRecord } from '#contracts/diagnostics';
+import type { AcceptanceApp, AcceptanceReport } from '#contracts/diagnostics';
 import { readWorkspaceDir } from '#runtime';
 import { readMode, readUsers, roleOf } from '../../accounts/files.ts';
 import { getAuditLog } from '../../plane/audit-log.ts';
-import { usageFile } from '../usage-log.ts';
+import { turnsSince } from '../usage-log.ts';
 import { buildInfo } from '../version.ts';
 import { lastDays } from '../window.ts';
 
@@ -14,7 +14,7 @@ import { lastDays } from '../window.ts';
 export async function acceptanceReport(askedDays?: string): Promise<AcceptanceReport> {
   const { days, since } = lastDays(askedDays, 7);
   const workspace = readWorkspaceDir();
-  const turns = readLines<UsageRecord>(usageFile()).filter(({ at }) => at >= since);
+  const turns = turnsSince(since);
   return {
     generatedAt: new Date().toISOString(),
     window: { days, since: new Date(since).toISOString() },

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startUpstream } from '#doubles/upstream';
+import { startGateway } from '../../../../tests/gateway.ts';
+import { freePort } from '../../../../tests/support.ts';
+
+test('capability calls are put to the data service in its own form, under the client’s key', async (t) => {
+  const service = await startUpstream(t, {
+    'POST /data/v1/capabilities/fan%2Fa/invoke': { status: 202, body: { code: 0, data: { approvalId: 'ap_1' } } },
+  });
+  const gateway = await startGateway(t, { DATA_BASE: service.url, DATA_APIKEY: 'client' });
+  const own = { 'x-data-api-key': 'own' };
+  const invoke = '/data/v1/capabilities/fan%2Fa/invoke';
+  const cases: [method: string, asked: string, body: unknown, path: string, sent: unknown, key: string][] = [
+    ['POST', '/cap/invoke', { capId: ' fan/a ', params: { value: 1 } }, invoke, { value: 1 }, 'client'],
+    ['POST', '/cap/invoke', { capId: 'fan/a' }, invoke, {}, 'client'],
+    ['POST', '/cap/fan%2Fa/invoke', { value: 2 }, invoke, { value: 2 }, 'client'],
+    ['GET', '/cap/list', undefined, '/data/v1/capabilities', undefined, 'client'],
+    ['GET', '/data/v1/capabilities', undefined, '/data/v1/capabilities', undefined, 'own'],
+  ];
+  for (const [method, asked, given, path, sent, key] of cases) {
+    const { status, body } = await gateway.send(method, asked, given, own);
+    const request = service.requests.at(-1)!;
+    assert.deepEqual([request.path, request.body, request.headers['x-data-api-key']], [path, sent, key], asked);
+    assert.deepEqual([status, body.data?.approvalId], method === 'POST' ? [202, 'ap_1'] : [404, undefined], asked);
+  }
+});
+
+test('without a key only the catalogue is asked for, and a service that is away is said to be', async (t) => {
+  const service = await startUpstream(t, { 'GET /catalog/systems': { body: { code: 0 } } });
+  const gateway = await startGateway(t, { DATA_BASE: service.url });
+  for (const path of ['/cap/list', '/real/points']) {
+    const { status, body } = await gateway.get(path);
+    assert.deepEqual([status, body.reason], [401, 'data_key_missing'], path);
+  }
+  assert.equal((await gateway.get('/catalog/systems')).body.code, 0);
+  assert.equal(service.requests.length, 1);
+
+  const away = await startGateway(t, { DATA_BASE: `http://127.0.0.1:${await freePort()}`, DATA_APIKEY: 'client' });
+  const { status, body } = await away.get('/cap/list');
+  assert.deepEqual([status, body.reason], [503, 'data_service_unreachable']);
+});
