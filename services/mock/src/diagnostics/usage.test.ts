@@ -3,19 +3,15 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
+import { appendLines } from '#common';
 import { startGateway } from '../../../../tests/gateway.ts';
 
 const DAY = 86_400_000;
 
-function writeLines(file: string, records: unknown[]): void {
-  fs.mkdirSync(path.dirname(file), { recursive: true });
-  fs.writeFileSync(file, records.map((record) => `${JSON.stringify(record)}\n`).join(''));
-}
-
 test('usage counts turns, tokens and their estimated cost by day and by model', async (t) => {
   const gateway = await startGateway(t);
   const now = Date.now();
-  writeLines(path.join(gateway.install, 'var/usage/requests.jsonl'), [
+  appendLines(path.join(gateway.install, 'var/usage/requests.jsonl'), [
     { at: now, model: 'local-model', ok: true },
     { at: now - 2 * DAY, ok: false },
     { at: now - 8 * DAY, model: 'local-model', ok: true },

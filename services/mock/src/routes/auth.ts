@@ -19,6 +19,7 @@ import { marketUser } from '../accounts/market-session.ts';
 import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/market-sign-in.ts';
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
+import { rawRoute } from '../http.ts';
 import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
@@ -40,7 +41,7 @@ export const routes: RouteSpec[] = [
   ),
   adminRoute('DELETE', '/auth/users/:name', ({ params }, caller) => deleteUser(params.name!, caller)),
   answerRoute('POST', '/auth/refresh-data-key', refreshDataKey),
-  { method: 'GET', path: '/auth/market-callback', raw: true, handle: finishMarketSignIn },
+  rawRoute('GET', '/auth/market-callback', finishMarketSignIn),
 ];
 
 const REFUSALS: Record<AccountFault | 'not_logged_in' | 'not_admin' | 'bad_mode', [status: number, message: string]> = {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { readLines } from '#common';
 import { createPublisher } from '#doubles/publisher';
 import { startUpstream } from '#doubles/upstream';
 import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
@@ -24,12 +25,7 @@ async function signIn(gateway: TestGateway): Promise<{ admin: Headers; operator:
 }
 
 function auditLines(gateway: TestGateway) {
-  const file = path.join(gateway.install, 'var', 'plugins', 'audit.jsonl');
-  return fs
-    .readFileSync(file, 'utf8')
-    .trim()
-    .split('\n')
-    .map((line) => JSON.parse(line));
+  return readLines(path.join(gateway.install, 'var', 'plugins', 'audit.jsonl'));
 }
 
 test('plugins are listed with what keeps them out, and switched for one account or for all', async (t) => {

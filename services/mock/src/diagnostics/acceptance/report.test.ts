@@ -1,15 +1,13 @@
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { replaceFile } from '#common';
 import { startGateway, type TestGateway } from '../../../../../tests/gateway.ts';
 
 const DAY = 86_400_000;
 
 function write(gateway: TestGateway, file: string, text: string): void {
-  const target = path.resolve(gateway.install, file);
-  fs.mkdirSync(path.dirname(target), { recursive: true });
-  fs.writeFileSync(target, text);
+  replaceFile(path.resolve(gateway.install, file), text);
 }
 
 test('the acceptance report says what ran, who used it and what was delivered', async (t) => {
