@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { build } from 'esbuild';
-import { codeRoot } from '#common';
+import { codeRoot, sendFile } from '#common';
 import { serve, until } from '../support.ts';
 import { openPage } from './browser.ts';
 
@@ -18,7 +17,7 @@ async function openDrawing(t: TestContext, replies: Record<string, [status: numb
     write: false,
   });
   const posted: string[] = [];
-  const url = await serve(t, (req, res) => {
+  const url = await serve(t, async (req, res) => {
     const { pathname } = new URL(req.url!, 'http://x');
     const reply = replies[pathname];
     if (pathname === '/js/chat.js') res.setHeader('content-type', 'text/javascript').end(script.outputFiles[0]!.text);
@@ -26,10 +25,7 @@ async function openDrawing(t: TestContext, replies: Record<string, [status: numb
       res.writeHead(reply[0], { 'content-type': 'application/json' });
       req.setEncoding('utf8').on('data', (text) => posted.push(text));
       req.on('end', () => res.end(JSON.stringify(reply[1])));
-    } else if (fs.existsSync(path.join(PUBLIC, pathname))) {
-      res.setHeader('content-type', pathname.endsWith('.css') ? 'text/css' : 'text/html');
-      res.end(fs.readFileSync(path.join(PUBLIC, pathname)));
-    } else res.writeHead(404).end();
+    } else if (!(await sendFile(req, res, path.join(PUBLIC, pathname)))) res.writeHead(404).end();
   });
   const page = await openPage(t, `${url}/chat.html?api=${url}`);
   const call = (name: string, ...values: unknown[]) =>
@@ -119,8 +115,7 @@ test('the conversation follows its end, but not under a reader who has scrolled 
   await call('stream', SECTION, 100);
   assert.ok((await toEnd()) < 2);
 
-  await list.hover();
-  await page.mouse.wheel(0, -1500);
+  await list.evaluate((element) => element.scrollBy(0, -1500)); // a busy browser drops the wheel of a scripted mouse
   await until('scrolled up', async () => (await toEnd()) > 1000);
   const before = await list.evaluate((element) => element.scrollTop);
   await call('stream', SECTION, 100);

@@ -15,8 +15,7 @@ export function bindCopyButtons(): void {
 }
 
 async function copyCode(button: HTMLElement): Promise<void> {
-  const code =
-    button.parentElement?.querySelector<HTMLElement>('code') ?? button.closest('figure')?.querySelector('code');
+  const code = button.closest('figure')?.querySelector('code');
   if (!code || button.dataset.label || !(await copyText(code.innerText))) return;
   button.dataset.label = button.textContent;
   button.textContent = '已复制';

@@ -74,6 +74,5 @@ function storedWidth(key: string): number | undefined {
 }
 
 function clamp(width: number): number {
-  const room = Math.max(WIDTH.least, Math.min(WIDTH.most, Math.round(innerWidth * 0.6)));
-  return Math.round(Math.max(WIDTH.least, Math.min(room, width)));
+  return Math.round(Math.max(WIDTH.least, Math.min(width, WIDTH.most, innerWidth * 0.6)));
 }

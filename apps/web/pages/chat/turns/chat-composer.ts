@@ -24,26 +24,26 @@ const INTERRUPT_MS = 8000;
 /** Sends what stands in the composer: at once when the page is idle, else when its turn comes. */
 export function send(): void {
   const input = $('input') as HTMLTextAreaElement;
-  const text = input.value.trim();
-  if (!text) return;
-  if (queueFull()) {
-    addNotice('待发送队列最多 20 条，请先等当前任务结束、删掉几条或点「立即」；这条没有丢掉，还在输入框里。');
-    return;
-  }
-  const atOnce = S.ready && !S.busy && !queuePaused() && currentQueue().items.length === 0;
-  if (atOnce && isDuplicate(text)) return;
-  input.value = '';
-  input.dispatchEvent(new Event('input', { bubbles: true }));
-  add({ text });
+  if (submit(input.value.trim())) input.value = '';
 }
 
 /** Sends a ready-made question. What the user was writing stays in the composer. */
 export function sendText(text: string): void {
   const input = $('input') as HTMLTextAreaElement;
-  const draft = input.value;
-  input.value = text;
-  send();
-  if (draft.trim()) input.value = draft;
+  if (!submit(text) && !input.value.trim()) input.value = text;
+}
+
+/** False when the message was not taken. */
+function submit(text: string): boolean {
+  if (!text) return false;
+  if (queueFull()) {
+    addNotice('待发送队列最多 20 条，请先等当前任务结束、删掉几条或点「立即」；这条没有丢掉，还在输入框里。');
+    return false;
+  }
+  const atOnce = S.ready && !S.busy && !queuePaused() && currentQueue().items.length === 0;
+  if (atOnce && isDuplicate(text)) return false;
+  add({ text });
+  return true;
 }
 
 /** Carries out an approved plan. */

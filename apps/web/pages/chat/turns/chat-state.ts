@@ -8,7 +8,7 @@ const SESSION_KEY = 'davudov.session';
 /** The page's one state. Every module reads and writes it in place; nobody keeps a copy. */
 export const S = {
   /** Empty while the page shows a new session that the gateway has not named yet. */
-  sessionId: storedSession(),
+  sessionId: '',
   /** The page has drawn what was there before it; until then messages wait in the queue. */
   ready: false,
   /** A turn request is under way, or a background job is being followed. */
@@ -49,11 +49,4 @@ export function setSession(id: string): void {
   S.sessionId = id;
   if (id) store.set(SESSION_KEY, id);
   else store.remove(SESSION_KEY);
-}
-
-function storedSession(): string {
-  const id = store.get(SESSION_KEY) ?? '';
-  if (!id || isSessionId(id)) return id;
-  store.remove(SESSION_KEY); // damaged by an earlier version; the agent runtime would refuse it
-  return '';
 }

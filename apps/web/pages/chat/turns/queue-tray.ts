@@ -92,12 +92,10 @@ function removeQueueItem(id: string): QueueItem | undefined {
   return takeQueueItem(id);
 }
 
-function editQueueItem(id: string): boolean {
+function editQueueItem(id: string): void {
   const item = removeQueueItem(id);
-  if (!item) return false;
+  if (!item) return;
   const input = $('input') as HTMLTextAreaElement;
   input.value = item.text;
-  input.dispatchEvent(new Event('input', { bubbles: true }));
   input.focus();
-  return true;
 }
