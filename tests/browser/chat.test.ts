@@ -11,6 +11,7 @@ import { startClient } from './client.ts';
 test('a new chat streams its answer, writes a file and is still there tomorrow', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1&embed=1'));
+  assert.equal(await page.locator('.chat-head').isVisible(), false);
   const written = { tool: 'write', input: { file_path: '水泵.md', content: '# 水泵\n两台' } };
   await say(page, '写一份水泵说明', written, ['写好了：', '**两台水泵**']);
   await status(page).getByText('已完成').waitFor();

@@ -27,5 +27,6 @@ window.davudovThemeSelect = wireThemeSelect;
 window.davudovBrandApply = applyBrand;
 void startBrand(window.davudovEnv);
 
-// Inside the frame page a page leaves out its own way back.
-document.documentElement.classList.toggle('embedded', window.top !== window);
+// A page inside another one, or opened as if it were, leaves out its own head and way back.
+const embedded = window.top !== window || new URLSearchParams(location.search).has('embed');
+document.documentElement.classList.toggle('embedded', embedded);
