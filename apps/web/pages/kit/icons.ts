@@ -2,15 +2,13 @@ import { html, svg, type TemplateResult } from 'lit';
 
 /** Line drawings on a grid of 16, in the colour of the text around them. */
 const DRAWINGS = {
-  plus: svg`<path d="M8 3v10M3 8h10"/>`,
-  close: svg`<path d="m4 4 8 8M12 4l-8 8"/>`,
-  search: svg`<circle cx="7" cy="7" r="4.25"/><path d="m10.2 10.2 3.3 3.3"/>`,
+  copy: svg`<path d="M6 5.5h7v8H6zM10 5.5v-3H3v8h3"/>`,
+  thumb: svg`<path d="M5 7.2v6.3H2.5V7.2zM5 7.2 7.8 2c1.1 0 1.7.8 1.5 1.9L8.9 6.2h3.3c.9 0 1.5.8 1.3 1.7l-.9 4.4c-.2.7-.8 1.2-1.5 1.2H5"/>`,
   retry: svg`<path d="M13 8a5 5 0 1 1-1.5-3.6M13 2v3h-3"/>`,
   pen: svg`<path d="m3 13 .6-2.8 7.3-7.3a1.2 1.2 0 0 1 1.7 0l.5.5a1.2 1.2 0 0 1 0 1.7l-7.3 7.3L3 13Z"/>`,
   bin: svg`<path d="M3 4.5h10M6.5 4.5V3h3v1.5M4.5 4.5l.5 8.5h6l.5-8.5M7 7v3.5M9 7v3.5"/>`,
   chevron: svg`<path d="m6 4 4 4-4 4"/>`,
   folder: svg`<path d="M2.5 12.5v-9h3.8l1.4 1.7h5.8v7.3h-11Z"/>`,
-  folderPlus: svg`<path d="M2.5 12.5v-9h3.8l1.4 1.7h5.8v7.3h-11ZM8 7v3.6M6.2 8.8h3.6"/>`,
   chat: svg`<path d="M2.5 3h11v8H7.2L4.5 13.3V11h-2V3Z"/>`,
   apps: svg`<path d="M2.8 2.8h4v4h-4zM9.2 2.8h4v4h-4zM2.8 9.2h4v4h-4zM9.2 9.2h4v4h-4z"/>`,
   data: svg`<ellipse cx="8" cy="3.9" rx="5" ry="1.9"/><path d="M3 3.9v8.2c0 1 2.2 1.9 5 1.9s5-.9 5-1.9V3.9M3 8c0 1 2.2 1.9 5 1.9S13 9 13 8"/>`,

@@ -1,3 +1,5 @@
+import { describeError, parseJson } from '#common/text';
+
 export interface RequestOptions {
   /** GET without a body, POST with one, unless named. */
   method?: string;
@@ -34,7 +36,7 @@ export async function request<T = any>(url: string, options: RequestOptions = {}
   const limit = timeLimit(options.timeoutMs ?? REQUEST_LIMIT_MS);
   try {
     const reply = await fetch(url, fetchOptions(options, limit));
-    const body = parseJson(await reply.text());
+    const body = bodyOf(await reply.text());
     const ok = reply.ok && (body?.code ?? 0) === 0;
     return { ok, status: reply.status, data: body?.data, body, message: messageOf(body), error: '' } as Reply<T>;
   } catch (fault) {
@@ -71,7 +73,7 @@ export async function readEvents<E>(
   try {
     const reply = await fetch(url, fetchOptions(options, quiet.signal));
     if (!reply.ok || !reply.body) {
-      const body = parseJson(await reply.text());
+      const body = bodyOf(await reply.text());
       return { ok: false, status: reply.status, body, message: messageOf(body), error: '' };
     }
     const frames = eventFrames(onEvent);
@@ -95,7 +97,7 @@ function eventFrames<E>(onEvent: (event: E) => void): (text: string) => void {
     const frames = (rest + text).split('\n\n');
     rest = frames.pop()!;
     for (const frame of frames) {
-      const event = frame.startsWith('data: ') ? parseJson(frame.slice(6)) : null;
+      const event = frame.startsWith('data: ') ? bodyOf(frame.slice(6)) : null;
       if (event === null) continue;
       try {
         onEvent(event);
@@ -144,7 +146,7 @@ function transportFault(
   options: Pick<RequestOptions, 'signal'>,
   limit: AbortSignal | undefined,
 ): Pick<ReplyHead, 'message' | 'error'> {
-  const message = fault instanceof Error ? fault.message : String(fault);
+  const message = describeError(fault);
   if (options.signal?.aborted) return { message, error: 'aborted' };
   return { message, error: limit?.aborted ? 'timeout' : 'unreachable' };
 }
@@ -154,10 +156,6 @@ function messageOf(body: { message?: unknown } | null): string {
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: see ReplyHead.body
-function parseJson(text: string): any {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
+function bodyOf(text: string): any {
+  return parseJson(text) ?? null;
 }

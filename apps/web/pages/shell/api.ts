@@ -1,15 +1,10 @@
 import { type Reply, type RequestOptions, request } from '../kit/index.ts';
 
-const base = (
-  window.DAVUDOV_API ||
-  new URLSearchParams(location.search).get('api') ||
-  'http://127.0.0.1:18080'
-).replace(/\/+$/, '');
-
 const LIMIT_MS = 10_000;
 
 /** Asks the gateway, never out of the browser's cache. */
 // biome-ignore lint/suspicious/noExplicitAny: a caller that names no type reads the data as it comes
 export function api<T = any>(path: string, options: RequestOptions = {}): Promise<Reply<T>> {
+  const base = window.davudovEnv.desktopBase().replace(/\/+$/, '');
   return request<T>(base + path, { timeoutMs: LIMIT_MS, cache: 'no-store', ...options });
 }

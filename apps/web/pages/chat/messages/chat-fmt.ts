@@ -1,3 +1,5 @@
+import { monthAndDay } from '../../kit/index.ts';
+
 const NO_KEY = { title: '还没配置模型密钥', hint: '到账号菜单「模型与密钥」填写 API Key 后重试' };
 
 /** What to say about a failed turn, by its error code. */
@@ -49,7 +51,7 @@ export function relTime(ms: number, now = Date.now()): string {
   if (minutes < 60) return `${minutes} 分`;
   if (minutes < 24 * 60) return `${Math.floor(minutes / 60)} 小时`;
   if (minutes < 7 * 24 * 60) return `${Math.floor(minutes / 60 / 24)} 天`;
-  return new Date(ms).toLocaleDateString('zh-CN', { month: 'numeric', day: 'numeric' });
+  return monthAndDay(ms);
 }
 
 /** The file name that an image's address ends with. */

@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
-import { clockTime, toast } from '../../kit/index.ts';
+import { clockTime, monthAndDay, toast } from '../../kit/index.ts';
 import { MOCK_BASE } from '../turns/chat-api.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
 import { showAnswer } from './artifacts/chat-artifacts.ts';
@@ -62,7 +62,7 @@ export function msgHead(at = Date.now()): TemplateResult {
 function timeOf(at: number): string {
   const date = new Date(at);
   const today = date.toDateString() === new Date().toDateString();
-  const day = today ? '' : `${date.toLocaleDateString('zh-CN', { month: 'numeric', day: 'numeric' })} `;
+  const day = today ? '' : `${monthAndDay(date)} `;
   return day + clockTime(date);
 }
 

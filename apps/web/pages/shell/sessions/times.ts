@@ -1,16 +1,14 @@
-import { t } from '../../kit/prefs.ts';
+import { monthAndDay, t, twoDigits } from '../../kit/index.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
-/** Made once: making one takes longer than painting a row. */
-const MONTH_AND_DAY = new Intl.DateTimeFormat('zh-CN', { month: 'numeric', day: 'numeric' });
 
 /** How long a turn has run: `42s`, `1m05s`. */
 export function shortElapsed(since: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.floor((now - since) / 1000));
   if (seconds < 60) return `${seconds}s`;
-  return `${Math.floor(seconds / 60)}m${String(seconds % 60).padStart(2, '0')}s`;
+  return `${Math.floor(seconds / 60)}m${twoDigits(seconds % 60)}s`;
 }
 
 /** How long ago something was; past a week the day itself. */
@@ -21,5 +19,5 @@ export function relTime(time: number | undefined, now = Date.now()): string {
   if (age < HOUR) return `${Math.floor(age / MINUTE)}${t('分')}`;
   if (age < DAY) return `${Math.floor(age / HOUR)}${t('小时')}`;
   if (age < 7 * DAY) return `${Math.floor(age / DAY)}${t('天')}`;
-  return MONTH_AND_DAY.format(time);
+  return monthAndDay(time);
 }

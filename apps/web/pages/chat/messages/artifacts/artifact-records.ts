@@ -15,7 +15,7 @@ interface Kind {
   preview: boolean;
 }
 
-export const KINDS: Record<string, Kind> = {
+const KINDS: Record<string, Kind> = {
   markdown: { label: 'Markdown', badge: 'MD', preview: true },
   text: { label: '文本', badge: 'TXT', preview: true },
   json: { label: 'JSON', badge: '{ }', preview: true },
