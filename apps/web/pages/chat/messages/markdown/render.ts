@@ -71,7 +71,7 @@ function drawCode({ language, rows }: CodeBlock): TemplateResult {
   return html`<figure class="md-code">
     <figcaption class="code-head">
       <span class="lang">${language}</span>
-      <button type="button" class="code-copy" aria-label="复制代码">复制</button>
+      <button type="button" class="code-copy quiet small" aria-label="复制代码">复制</button>
     </figcaption>
     <pre class="md-pre"><code class="hl hl-${language}">${codeParts(rows).map((part, index) =>
       guard([part[0], part.at(-1)], () => [

@@ -125,7 +125,7 @@ function toggleWhole(event: Event): void {
 export function runViewHtml(head: TemplateResult, actions: TemplateResult, text = '正在分析请求…'): TemplateResult {
   return html`${head}
     <button type="button" class="run-line" title="点击查看执行过程" aria-expanded="false">
-      <span class="run-dot"></span><span class="run-text">${text}</span><span class="run-time"></span>
+      <span class="dot run-dot"></span><span class="run-text">${text}</span><span class="run-time"></span>
     </button>
     <div class="run-detail" hidden></div>
     <div class="msg-approvals" role="group" aria-label="需要审批" hidden></div>
