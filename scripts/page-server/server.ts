@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import path from 'node:path';
-import { codeRoot, isLoopbackUrl, isOwnMachine } from '#common';
+import { codeRoot, isForeignPage } from '#common';
 import { forwardTo, type Upstream } from './forward.ts';
 import { servePage } from './pages.ts';
 import { claimDataKey, dataBase, dataKey, envBase, envToken, marketBase } from './upstreams.ts';
@@ -20,7 +20,7 @@ export async function startPageServer(options: PageServerOptions): Promise<Serve
   const root = options.root ?? path.join(codeRoot, 'apps/web/public');
   const gateway = options.gateway ?? gatewayBase();
   const claimed = claimDataKey();
-  const forwards = upstreams(host, claimed).map((upstream) => ({ upstream, forward: forwardTo(upstream) }));
+  const forwards = upstreams(claimed).map((upstream) => ({ upstream, forward: forwardTo(upstream) }));
 
   const server = createServer((req, res) => {
     const asked = requestedUrl(req);
@@ -50,15 +50,13 @@ function requestedUrl(req: IncomingMessage): URL | null {
   return URL.parse(target.startsWith('/') ? `http://localhost${target}` : target);
 }
 
-/** Credentials are added for this machine's own pages and programs, never for whatever website asks from a browser. */
-function upstreams(host: string, claimed: Promise<void>): Upstream[] {
-  const opened = !isLoopbackUrl(`http://${host}`);
-  const trusted = (req: IncomingMessage) => isOwnMachine(req) || (opened && fromOwnPage(req));
+/** Credentials are added for the client's own pages and programs, never for whatever website asks from a browser. */
+function upstreams(claimed: Promise<void>): Upstream[] {
   const data = {
     base: dataBase,
     async credentials(req: IncomingMessage) {
       await claimed;
-      return { 'x-data-api-key': trusted(req) ? dataKey() : '' };
+      return { 'x-data-api-key': isForeignPage(req) ? '' : dataKey() };
     },
     hint: () => `检查网络能否访问 ${dataBase()}（DATA_BASE 可改）`,
   };
@@ -72,15 +70,10 @@ function upstreams(host: string, claimed: Promise<void>): Upstream[] {
     {
       prefix: '/env',
       base: envBase,
-      credentials: async (req) => ({ 'x-env-token': trusted(req) ? envToken() : '' }),
+      credentials: async (req) => ({ 'x-env-token': isForeignPage(req) ? '' : envToken() }),
       hint: () => '先起环境托管：node services/envsvc/src/server.ts（默认 8095）',
     },
     { prefix: '/data', ...data },
     { prefix: '/catalog', ...data },
   ];
-}
-
-/** For a server that was opened to other machines on purpose: their browsers' pages count as long as they came from here. */
-function fromOwnPage({ headers }: IncomingMessage): boolean {
-  return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host;
 }
