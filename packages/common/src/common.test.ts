@@ -8,10 +8,11 @@ import {
   appendLine,
   cutPoints,
   cutUnits,
-  eachLineBackwards,
+  eachTextLineBackwards,
   isInside,
   killTree,
   numberOf,
+  parseRecord,
   pathMatcher,
   readJson,
   readLines,
@@ -25,13 +26,15 @@ import {
 } from '#common';
 import { serve, tempDir } from '../../../tests/support.ts';
 
+const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);
+
 test('a line torn by a crash costs itself and no other', (t) => {
   const file = path.join(tempDir(t), 'log.jsonl');
   appendLine(file, { n: 1 });
   fs.appendFileSync(file, '{"n":2,"te');
   appendLine(file, { n: 3, text: '中\u2028文' });
   assert.deepEqual(readLines(file), [{ n: 1 }, { n: 3, text: '中\u2028文' }]);
-  assert.deepEqual([...eachLineBackwards(file)], readLines(file).reverse());
+  assert.deepEqual(readBackwards(file), readLines(file).reverse());
   assert.deepEqual(readLines(path.dirname(file)), [], 'a folder stands where the file should be');
 });
 
@@ -40,7 +43,7 @@ test('records are read forwards and backwards across the borders of the pieces r
   const records = Array.from({ length: 5000 }, (_, n) => ({ n, text: '字'.repeat(n === 2500 ? 1e6 : n % 40) }));
   fs.writeFileSync(file, records.map((record) => JSON.stringify(record)).join('\n'));
   assert.deepEqual(readLines(file), records);
-  assert.deepEqual([...eachLineBackwards(file)], records.reverse());
+  assert.deepEqual(readBackwards(file), records.reverse());
 });
 
 test('a damaged document is kept before it is replaced', (t) => {

@@ -68,10 +68,10 @@ export function readJson<T>(file: string, fallback: T, check?: Check<T>): T {
 export function replaceJson(
   file: string,
   value: unknown,
-  options: WriteOptions & { check?: (value: unknown) => boolean; indent?: number } = {},
+  options: WriteOptions & { check?: (value: unknown) => boolean } = {},
 ): void {
   setAsideDamaged(file, options.check);
-  replaceFile(file, `${JSON.stringify(value, null, options.indent ?? 2)}\n`, options);
+  replaceFile(file, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
 /** Moves a damaged JSON document out of the way and gives its new name; null when there was nothing to move. */
@@ -91,14 +91,19 @@ export function setAside(file: string): string {
 
 function parseFile(file: string): unknown {
   try {
-    return JSON.parse(patiently(() => fs.readFileSync(file, 'utf8')).replace(/^\uFEFF/, ''));
+    return parseJsonFile(file);
   } catch {
     return undefined;
   }
 }
 
+/** What a JSON file says. It throws where `readJson` gives its fallback: for callers that tell people the reason. */
+export function parseJsonFile(file: string): unknown {
+  return JSON.parse(patiently(() => fs.readFileSync(file, 'utf8')).replace(/^\uFEFF/, ''));
+}
+
 /** Changes whenever the file does, also when another process replaced it within one clock tick. */
-export function fileVersion(file: string): string {
+function fileVersion(file: string): string {
   const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false });
   return stat ? `${stat.ino}:${stat.size}:${stat.mtimeNs}` : 'none';
 }

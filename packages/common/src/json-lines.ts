@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { patiently, type WriteOptions } from './files.ts';
+import { patiently } from './files.ts';
 import { splitLines } from './processes.ts';
-import { isRecord } from './text.ts';
+import { isRecord, parseJson } from './text.ts';
 
 const LF = 10;
 const CHUNK = 1 << 20;
@@ -11,14 +11,14 @@ const CHUNK = 1 << 20;
  * Appends one record as one whole line in a single write. When a crash left the last line without its line feed,
  * the new line begins on a line of its own, so that the torn one cannot swallow it.
  */
-export function appendLine(file: string, record: unknown, options: WriteOptions = {}): void {
-  appendLines(file, [record], options);
+export function appendLine(file: string, record: unknown): void {
+  appendLines(file, [record]);
 }
 
-export function appendLines(file: string, records: unknown[], options: WriteOptions = {}): void {
+export function appendLines(file: string, records: unknown[]): void {
   if (records.length === 0) return;
   fs.mkdirSync(path.dirname(file), { recursive: true });
-  const handle = patiently(() => fs.openSync(file, 'a+', options.private ? 0o600 : 0o644));
+  const handle = patiently(() => fs.openSync(file, 'a+', 0o644));
   try {
     const lines = records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('');
     const data = Buffer.from(endsOpen(handle) ? `\n${lines}` : lines);
@@ -43,26 +43,24 @@ export function readLines<T = Record<string, unknown>>(file: string): T[] {
 }
 
 /** The same records one by one, without holding the whole file. */
-export function* eachLine<T = Record<string, unknown>>(file: string, from = 0): Generator<T> {
-  for (const line of eachTextLine(file, from)) {
+export function* eachLine<T = Record<string, unknown>>(file: string): Generator<T> {
+  for (const line of eachTextLine(file)) {
     const record = parseRecord<T>(line);
     if (record !== undefined) yield record;
   }
 }
 
 /** The raw lines of a text file, cut at line feeds alone, empty ones left out. */
-export function* eachTextLine(file: string, from = 0): Generator<string> {
+export function* eachTextLine(file: string): Generator<string> {
   const handle = openFile(file);
   if (handle === null) return;
   try {
     const lines: string[] = [];
     const split = splitLines((line) => lines.push(line));
     const chunk = Buffer.allocUnsafe(CHUNK);
-    let at = from;
     let size: number;
     do {
-      size = fs.readSync(handle, chunk, 0, CHUNK, at);
-      at += size;
+      size = fs.readSync(handle, chunk);
       if (size > 0) split.write(chunk.subarray(0, size));
       else split.end();
       for (const line of lines.splice(0)) if (line.trim()) yield line;
@@ -72,15 +70,10 @@ export function* eachTextLine(file: string, from = 0): Generator<string> {
   }
 }
 
-/** The newest records first, read from the end of the file: the first few cost the same however long the log is. */
-export function* eachLineBackwards<T = Record<string, unknown>>(file: string): Generator<T> {
-  for (const line of eachTextLineBackwards(file)) {
-    const record = parseRecord<T>(line);
-    if (record !== undefined) yield record;
-  }
-}
-
-/** The raw lines from the last to the first, empty ones left out. */
+/**
+ * The raw lines from the last to the first, empty ones left out. They are read from the end of the file: the first few
+ * cost the same however long the log is.
+ */
 export function* eachTextLineBackwards(file: string): Generator<string> {
   const handle = openFile(file);
   if (handle === null) return;
@@ -123,10 +116,6 @@ function openFile(file: string): number | null {
 
 /** The record of a line; undefined when it holds none. A mark that an editor put at the start of the file is no fault. */
 export function parseRecord<T = Record<string, unknown>>(line: string): T | undefined {
-  try {
-    const value: unknown = JSON.parse(line.trim());
-    return isRecord(value) ? (value as T) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(line.trim());
+  return isRecord(value) ? (value as T) : undefined;
 }

@@ -7,7 +7,7 @@ const tails = new Map<string, Promise<unknown>>();
 /** Runs one change at a time to the thing that `key` names, within this process. */
 export function serial<T>(key: string, change: () => Promise<T> | T): Promise<T> {
   const before = tails.get(key) ?? Promise.resolve();
-  const result = before.then(change, change);
+  const result = before.then(change);
   const tail = result.then(
     () => {},
     () => {},

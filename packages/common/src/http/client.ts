@@ -9,7 +9,6 @@ export interface FetchOptions {
   body?: unknown;
   timeoutMs?: number;
   signal?: AbortSignal;
-  redirect?: 'follow' | 'manual' | 'error';
 }
 
 export interface FetchResult {
@@ -42,7 +41,6 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
       method: options.method ?? (body === undefined ? 'GET' : 'POST'),
       headers,
       body: plain ? (body as string | Uint8Array<ArrayBuffer> | undefined) : JSON.stringify(body),
-      redirect: options.redirect ?? 'follow',
       signal: options.signal ? AbortSignal.any([limit, options.signal]) : limit,
     });
     result.status = reply.status;
@@ -90,8 +88,6 @@ const HOP_BY_HOP = new Set([
 export interface ProxyOptions {
   /** Added to the request, in place of the caller's own of the same name; null removes one. */
   headers?: Record<string, string | null>;
-  /** What the reply gets on top of the upstream's headers. */
-  replyHeaders?: OutgoingHttpHeaders;
   /** A body that was already read. */
   body?: Buffer;
   /** Longest silence of the upstream. */
@@ -116,7 +112,7 @@ export async function proxyRequest(
   } catch (error) {
     return transportCode(error);
   }
-  res.writeHead(reply.statusCode ?? 502, { ...endToEnd(reply.headers), ...options.replyHeaders });
+  res.writeHead(reply.statusCode ?? 502, endToEnd(reply.headers));
   await pipeline(reply, res).catch(() => {}); // either side left; the other has been told by the broken connection
   return '';
 }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { parseJson } from '../text.ts';
 
 /** Writes a JSON reply. Once a reply has been started it can only be ended, which this does quietly. */
 export function replyJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
@@ -81,9 +82,6 @@ export async function readJsonBody(req: IncomingMessage, limit?: number): Promis
     throw error;
   }
   if (body.length === 0) return { ok: true, value: {} };
-  try {
-    return { ok: true, value: JSON.parse(body.toString('utf8')) };
-  } catch {
-    return { ok: false, error: 'invalid_json' };
-  }
+  const value = parseJson(body.toString('utf8'));
+  return value === undefined ? { ok: false, error: 'invalid_json' } : { ok: true, value };
 }
