@@ -1,5 +1,4 @@
-import fs from 'node:fs';
-import { describeError, installPath, isRecord, textOf } from '#common';
+import { describeError, installPath, isRecord, parseJsonFile, textOf } from '#common';
 
 /** Where the owner's IoT engine is and how it is asked. */
 export interface EngineConfig {
@@ -51,7 +50,7 @@ export function readEngineConfig(): EngineConfig {
 /** A client started from its icon has no environment variables of its own, so the address may stand in a file. */
 function readFile(file: string): { base: string; token: string; source: string } {
   try {
-    const found: unknown = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    const found = parseJsonFile(file);
     if (!isRecord(found)) throw new Error('not an object');
     const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
     return { base: text(found.base), token: text(found.token), source: file };
