@@ -133,6 +133,7 @@ export interface AppRegistration {
   readonly requestedCapabilities: readonly string[];
 }
 
+/** P1 is the highest (video, camera control, writes), P3 the lowest (static characteristics, statistics). */
 export const SENSITIVITIES = Object.freeze(['P1', 'P2', 'P3'] as const);
 export type Sensitivity = (typeof SENSITIVITIES)[number];
 

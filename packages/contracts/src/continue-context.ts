@@ -1,4 +1,4 @@
-import { cutPoints } from '#common/text';
+import { cutPoints, isAbsent } from '#common/text';
 
 /** What the user sees of a turn that carries an earlier one on. */
 export const CONTINUE_TEXT = { stop: '继续这一轮', retry: '从失败处重试' } as const;
@@ -9,7 +9,7 @@ export const CONTINUE_PATH_MAX = 300;
 
 /** What an earlier turn had already answered, as far as the next one is told of it. */
 export function clipContinueFrom(value: unknown): string {
-  return cutPoints(value === undefined || value === null ? '' : String(value), CONTINUE_FROM_MAX);
+  return cutPoints(isAbsent(value) ? '' : String(value), CONTINUE_FROM_MAX);
 }
 
 /** The files that an earlier turn had already written: relative paths that stay in the workspace, each once. */

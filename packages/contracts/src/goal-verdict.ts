@@ -1,4 +1,4 @@
-import { isRecord } from '#common/text';
+import { isRecord, parseJson } from '#common/text';
 import type { GoalVerdict } from './goals.ts';
 
 export const VERDICT_PREFIX = '目标状态：';
@@ -34,13 +34,14 @@ export function verdictInstruction(maxRounds: number, round: number): string {
 
 function readPrefixed(answer: string): Verdict | null {
   const at = answer.lastIndexOf(VERDICT_PREFIX);
-  return at < 0 ? null : verdictOf(parse(firstObject(answer.slice(at))));
+  return at < 0 ? null : verdictOf(parseJson(firstObject(answer.slice(at))));
 }
 
 function readMark(answer: string): Verdict | null {
   const at = answer.lastIndexOf(VERDICT_MARK_OPEN);
   const end = answer.indexOf(VERDICT_MARK_CLOSE, at);
-  return at < 0 || end < 0 ? null : verdictOf(parse(answer.slice(at + VERDICT_MARK_OPEN.length, end)));
+  if (at < 0 || end < 0) return null;
+  return verdictOf(parseJson(answer.slice(at + VERDICT_MARK_OPEN.length, end).trim())); // also of full-width blanks
 }
 
 /** Looks at the last closed code block, where the verdict may stand among words or within a larger record. */
@@ -48,21 +49,13 @@ function readFenced(answer: string): Verdict | null {
   const pieces = answer.split('```');
   const blocks = Math.floor((pieces.length - 1) / 2);
   const block = pieces[2 * blocks - 1] ?? '';
-  const value = parse(block.slice(block.indexOf('{'), block.lastIndexOf('}') + 1));
+  const value = parseJson(block.slice(block.indexOf('{'), block.lastIndexOf('}') + 1));
   return verdictOf(value) ?? (isRecord(value) ? verdictOf(value.goal) : null);
 }
 
 function verdictOf(value: unknown): Verdict | null {
   if (!isRecord(value) || typeof value.done !== 'boolean') return null;
   return { done: value.done, reason: typeof value.reason === 'string' ? value.reason : '' };
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text.trim()); // JSON itself knows no full-width blanks
-  } catch {
-    return null;
-  }
 }
 
 /** From the first brace to the one that closes it; braces within quoted texts don't count. */

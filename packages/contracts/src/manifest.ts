@@ -1,3 +1,5 @@
+import { isRecord } from '#common/text';
+
 /** The rules that every component applies to packages. `contracts.json` states them for people; change both together. */
 export const CONTRACTS_VERSION = '1.0.0';
 
@@ -53,19 +55,18 @@ export function validateManifest(
   version: string,
   kind: ManifestKind = 'app',
 ): ManifestError[] {
-  if (!manifest || typeof manifest !== 'object' || Array.isArray(manifest)) return ['manifest_not_object'];
-  const given = manifest as Record<string, unknown>;
-  const type = given.type || 'web';
-  const backend = given.backend as { healthUrl?: unknown } | null | undefined;
+  if (!isRecord(manifest)) return ['manifest_not_object'];
+  const type = manifest.type || 'web';
+  const backend = manifest.backend as { healthUrl?: unknown } | null | undefined;
   const faults: [boolean, ManifestError][] = [
-    [(kind === 'connector' ? given.connectorId : given.appId) !== appId, 'manifest_appId_mismatch'],
-    [given.version !== version, 'manifest_version_mismatch'],
-    [!given.name, 'manifest_missing_name'],
+    [(kind === 'connector' ? manifest.connectorId : manifest.appId) !== appId, 'manifest_appId_mismatch'],
+    [manifest.version !== version, 'manifest_version_mismatch'],
+    [!manifest.name, 'manifest_missing_name'],
     [!MANIFEST_TYPES.includes(type as ManifestType), 'manifest_bad_type'],
-    [type === 'web' && kind === 'app' && !given.entry, 'manifest_missing_entry'],
+    [type === 'web' && kind === 'app' && !manifest.entry, 'manifest_missing_entry'],
     [type === 'cs' && !backend?.healthUrl, 'manifest_cs_missing_backend_health'],
-    [!Array.isArray(given.requestedCapabilities) && kind !== 'connector', 'manifest_bad_capabilities'],
-    [Boolean(given.requestedScopes) && typeof given.requestedScopes !== 'object', 'manifest_bad_scopes'],
+    [!Array.isArray(manifest.requestedCapabilities) && kind !== 'connector', 'manifest_bad_capabilities'],
+    [Boolean(manifest.requestedScopes) && typeof manifest.requestedScopes !== 'object', 'manifest_bad_scopes'],
   ];
   return faults.filter(([found]) => found).map(([, code]) => code);
 }

@@ -1,9 +1,6 @@
-import type { Access, GrantScope } from '#contracts/authorization';
+import type { Access, GrantScope, Sensitivity } from '#contracts/authorization';
 
-export type { Access };
-
-/** P1 is the highest (video, camera control, writes), P3 the lowest (static characteristics, statistics). */
-export type Sensitivity = 'P1' | 'P2' | 'P3';
+export type { Access, Sensitivity };
 
 /** A: device data reads; B: video reads; C: writes that need approval; D and E: reserved. */
 export type Channel = 'A' | 'B' | 'C' | 'D' | 'E';

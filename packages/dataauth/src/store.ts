@@ -1,4 +1,4 @@
-import { cutPoints, newId, textOf } from '#common';
+import { cutPoints, isAbsent, newId, textOf } from '#common';
 import {
   type DataGrant,
   type DataKeyRecord,
@@ -201,7 +201,7 @@ export function publicKeyView(record: DataKeyRecord | null): PublicKeyView | nul
 }
 
 function checkApiScopes(given: unknown): string[] | null {
-  if (given === undefined || given === null) return null;
+  if (isAbsent(given)) return null;
   if (!Array.isArray(given) || given.length > MAX_API_SCOPES) throw new Error('apiScopes 必须是最多 32 条的数组');
   const scopes = given.map(textOf).filter(Boolean);
   const wrong = scopes.find((scope) => scope.length > 64 || !(scope.startsWith('/') || scope === '*'));
