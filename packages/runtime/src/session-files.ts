@@ -1,6 +1,6 @@
 import { zstdDecompressSync } from 'node:zlib';
-import { asRecord } from '#common';
-import { cutPoints, isRecord } from '#common/text';
+// not the whole of '#common': the agent runtime reads its session with this before it can answer
+import { asRecord, cutPoints, isRecord, parseJson } from '#common/text';
 
 /**
  * Session files of the agent runtime. Every append is a complete Zstandard frame of its own, so a file is a run of
@@ -73,21 +73,12 @@ export function parseSession(text: string): Pick<SessionFile, 'header' | 'events
   const events: SessionRecord[] = [];
   let header: SessionRecord | null = null;
   for (const line of lines) {
-    const record = parseObject(line);
-    if (!record) badLines.push(cutPoints(line, 80));
+    const record = parseJson(line);
+    if (!isRecord(record)) badLines.push(cutPoints(line, 80));
     else if (!header && record.type === 'session') header = record;
     else events.push(record);
   }
   return { header, events, lines: lines.length, badLines };
-}
-
-function parseObject(line: string): SessionRecord | null {
-  try {
-    const value = JSON.parse(line);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
 }
 
 export function summarize({ header, events }: Pick<SessionFile, 'header' | 'events'>): DshSessionSummary {
