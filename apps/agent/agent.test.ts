@@ -110,6 +110,7 @@ test('the model uses tools over several rounds; text in between stays apart', as
     [
       { tool: 'edit', input: { file_path: 'out/a.txt', old_string: '水泵二', new_string: '风机' } },
       { tool: 'grep', input: { pattern: '风', path: 'out' } },
+      { tool: 'grep', input: { pattern: '风', path: 'out/a.txt', glob: '*.txt' } },
       { tool: 'ls', input: {} },
       { tool: 'read', input: { file_path: 'out/a.txt', offset: 2 } },
       { tool: 'present', input: { files: [{ path: 'out/a.txt', description: '清单' }] } },
@@ -123,6 +124,7 @@ test('the model uses tools over several rounds; text in between stays apart', as
   assert.deepEqual(done.results, [
     'completed: 已写入 out/a.txt',
     'completed: 已修改 out/a.txt',
+    'completed: out/a.txt:2:风机',
     'completed: out/a.txt:2:风机',
     'completed: out/',
     'completed: 风机\n',

@@ -124,7 +124,8 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   for (const file of filesBelow(root)) {
     await breathe();
     const name = path.relative(workspace.folder, file);
-    if (input.glob && !path.matchesGlob(path.relative(root, file), String(input.glob))) continue;
+    const below = path.relative(root, file) || path.basename(file); // the path may name a single file
+    if (input.glob && !path.matchesGlob(below, String(input.glob))) continue;
     for (const [index, line] of linesOf(file).entries()) {
       if (pattern.test(line)) hits.push(`${name}:${index + 1}:${cutUnits(line.trim(), 300, '…')}`);
       if (hits.length === MOST_HITS) return `${hits.join('\n')}\n…（只列出前 ${MOST_HITS} 条）`;
