@@ -25,4 +25,5 @@ export * from './turn/bounds.ts';
 export * from './turn/failures.ts';
 export * from './turn/length-guard.ts';
 export * from './turn/options.ts';
+export { extractAnswer } from './turn/output.ts';
 export * from './turn/running.ts';

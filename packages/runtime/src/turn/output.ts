@@ -1,4 +1,5 @@
-import { isRecord, splitLines, textOf } from '#common';
+import { stripVTControlCharacters } from 'node:util';
+import { parseRecord, splitLines, textOf } from '#common';
 import type { TurnEvent } from '#contracts/turns';
 import type { LiveTeam } from '../team/live.ts';
 import { boundedToolResult, boundToolInput } from './bounds.ts';
@@ -67,7 +68,7 @@ export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): Ru
   };
 
   const lines = splitLines((line) => {
-    const record = parse(line.trim());
+    const record = parseRecord(line);
     if (record) take(record);
   });
   return {
@@ -81,12 +82,8 @@ export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): Ru
   };
 }
 
-function parse(line: string): Record<string, unknown> | null {
-  if (!line.startsWith('{')) return null;
-  try {
-    const value = JSON.parse(line);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+/** The answer in what the agent runtime writes without `--json`: plain text, and its reasoning after that. */
+export function extractAnswer(output: string): string {
+  const [answer = ''] = stripVTControlCharacters(output).replaceAll('\r', '').split('dsh: reasoning:');
+  return answer.trim();
 }
