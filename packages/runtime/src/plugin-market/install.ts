@@ -1,8 +1,9 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { ZipEntry } from '#artifact';
-import { appendLine, describeError, isInside, sha256 } from '#common';
+import { describeError, isInside, sha256 } from '#common';
 import type { InstallRecord } from '#contracts/settings';
+import { recordPluginChange } from '../plugins/audit.ts';
 import { isPluginId } from '../plugins/library.ts';
 import { failure, type MarketFailure } from './failure.ts';
 import { inspectPackage } from './package.ts';
@@ -48,7 +49,8 @@ export function installPlugin(request: InstallRequest): Installed {
     return failure('install_failed', describeError(error));
   }
   const updated = previous !== null;
-  const audit = recordAction(root, { action: updated ? 'update' : 'install', id, version, sha256: digest, actor });
+  const action = updated ? 'update' : 'install';
+  const audit = recordPluginChange(root, { source: 'market', action, id, version, sha256: digest, actor });
   return { ok: true, id, version, sha256: digest, audit, updated };
 }
 
@@ -117,27 +119,6 @@ export function uninstallPlugin({
   }
   discard(removed);
   const { version = '', sha256: digest = '' } = record;
-  return {
-    ok: true,
-    id,
-    version,
-    audit: recordAction(root, { action: 'uninstall', id, version, sha256: digest, actor }),
-  };
-}
-
-interface MarketAction {
-  action: 'install' | 'update' | 'uninstall';
-  id: string;
-  version: string;
-  sha256: string;
-  actor: string;
-}
-
-function recordAction(root: string, action: MarketAction): boolean {
-  try {
-    appendLine(marketPaths(root).audit, { ts: new Date().toISOString(), source: 'market', ...action });
-    return true;
-  } catch {
-    return false;
-  }
+  const change = { source: 'market', action: 'uninstall', id, version, sha256: digest, actor };
+  return { ok: true, id, version, audit: recordPluginChange(root, change) };
 }

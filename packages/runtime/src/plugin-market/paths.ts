@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { pluginAuditFile } from '../plugins/audit.ts';
 
 /** Where the plugin market keeps its things under the install root. */
 export function marketPaths(root: string) {
@@ -10,7 +11,7 @@ export function marketPaths(root: string) {
     state,
     indexCache: path.join(state, 'index.json'),
     installed: path.join(state, 'installed.json'),
-    audit: path.join(root, 'var', 'plugins', 'audit.jsonl'),
+    audit: pluginAuditFile(root),
     trustPub: path.join(root, 'config', 'plugin-market.pem'),
   };
 }

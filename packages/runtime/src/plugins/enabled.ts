@@ -1,6 +1,7 @@
 import path from 'node:path';
-import { appendLine, describeError, isRecord, readJson, replaceJson, sha256 } from '#common';
+import { describeError, isRecord, readJson, replaceJson, sha256 } from '#common';
 import type { EnabledSource, PluginRecord } from '#contracts/plugins';
+import { recordPluginChange } from './audit.ts';
 import { isPluginId, loadPlugins } from './library.ts';
 
 export interface EnabledRequest {
@@ -25,7 +26,7 @@ export interface EnabledOrigin {
 
 export function enabledSourceOf({ root, plugins, accountId = '' }: EnabledRequest): EnabledOrigin {
   const own = readUserEnabled(root, accountId);
-  const global = readGlobalEnabled(root);
+  const global = enabledIn(readDocument(globalFile(root)));
   const from = own ? 'user' : global ? 'config' : 'default';
   return {
     map: new Map(plugins.map((plugin) => [plugin.id, from])),
@@ -38,10 +39,6 @@ export function enabledSourceOf({ root, plugins, accountId = '' }: EnabledReques
 
 function enabledByDefault(plugins: PluginRecord[]): string[] {
   return plugins.filter((plugin) => plugin.defaultEnabled).map((plugin) => plugin.id);
-}
-
-function readGlobalEnabled(root: string): string[] | null {
-  return enabledIn(readDocument(globalFile(root)));
 }
 
 /** The account's own list; null when it has none. The name of its file is a hash, so two accounts may share one. */
@@ -86,7 +83,7 @@ export type EnabledChanged =
 
 /** Switches a plugin on or off, from the next turn on. */
 export function writeEnabled(change: EnabledChange): EnabledChanged {
-  const { root, id, enabled, accountId = '', scope } = change;
+  const { root, id, enabled, actor = 'unknown', accountId = '', scope } = change;
   if (!isPluginId(id)) return { ok: false, error: 'bad_plugin_id' };
   const { plugins } = loadPlugins({ root });
   if (!plugins.some((plugin) => plugin.id === id)) return { ok: false, error: 'plugin_not_found' };
@@ -95,35 +92,21 @@ export function writeEnabled(change: EnabledChange): EnabledChanged {
   const file = own ? userEnabledFile(root, accountId) : globalFile(root);
   if (!file) return { ok: false, error: 'bad_account' };
   // an account's first change starts from what was enabled for it until now
-  const before =
-    (own ? readUserEnabled(root, accountId) : null) ?? readGlobalEnabled(root) ?? enabledByDefault(plugins);
-  const next = switched(before, id, enabled);
-  const document = { ...readDocument(file), enabled: next, account: own ? accountId : undefined };
+  const ids = resolveEnabled({ root, plugins, accountId: own ? accountId : '' });
+  if (enabled) ids.add(id);
+  else ids.delete(id);
+  const document = { ...readDocument(file), enabled: [...ids], account: own ? accountId : undefined };
   try {
     replaceJson(file, document, { check: isRecord });
   } catch (error) {
     return { ok: false, error: `write_failed:${describeError(error)}` };
   }
-  return { ok: true, enabled, audit: recordChange(change, own), scope: own ? 'user' : 'global' };
-}
-
-function switched(before: string[], id: string, enabled: boolean): string[] {
-  if (!enabled) return before.filter((other) => other !== id);
-  return before.includes(id) ? before : [...before, id];
-}
-
-function recordChange({ root, id, enabled, actor = 'unknown', accountId }: EnabledChange, own: boolean): boolean {
-  try {
-    appendLine(path.join(root, 'var', 'plugins', 'audit.jsonl'), {
-      ts: new Date().toISOString(),
-      action: enabled ? 'enable' : 'disable',
-      id,
-      actor,
-      source: own ? 'api:user' : 'api:global',
-      ...(own ? { account: accountId } : {}),
-    });
-    return true;
-  } catch {
-    return false;
-  }
+  const audit = recordPluginChange(root, {
+    action: enabled ? 'enable' : 'disable',
+    id,
+    actor,
+    source: own ? 'api:user' : 'api:global',
+    ...(own && { account: accountId }),
+  });
+  return { ok: true, enabled, audit, scope: own ? 'user' : 'global' };
 }
