@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { transportCode } from '#common/http/client';
 import { splitLines } from '#common/processes';
-import { cutPoints, isRecord } from '#common/text';
+import { asRecord, cutPoints, isRecord, parseJson } from '#common/text';
 import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';
 
 export interface Endpoint {
@@ -148,11 +148,9 @@ function describeRefusal(status: number, fault: string): string {
 
 /** On one line, because the last line of an error is what the user gets to see. */
 function faultText(body: string): string {
-  let fault = body.replace(/<[^>]*>/g, ' '); // a proxy on the way answers with a page
-  try {
-    const { error } = JSON.parse(body);
-    if (error.message) fault = [error.type, error.message].filter(Boolean).join(': ');
-  } catch {}
+  const { type, message } = asRecord(asRecord(parseJson(body)).error);
+  // a proxy on the way answers with a page
+  const fault = message ? [type, message].filter(Boolean).join(': ') : body.replace(/<[^>]*>/g, ' ');
   return cutPoints(fault.replace(/\s+/g, ' ').trim(), 300);
 }
 
@@ -221,9 +219,9 @@ class ReplyReader {
       if (block.type === 'text' ? !block.text : !this.ended) continue;
       content.push(block);
       if (block.type !== 'tool_use') continue;
-      const input = parseInput(json);
-      block.input = input ?? {};
-      calls.push({ id: String(block.id), name: String(block.name), input });
+      const input = parseJson(json || '{}');
+      block.input = asRecord(input);
+      calls.push({ id: String(block.id), name: String(block.name), input: isRecord(input) ? input : null });
     }
     const usage = {
       inputTokens: this.#inputTokens,
@@ -231,15 +229,6 @@ class ReplyReader {
       totalTokens: this.#inputTokens + this.#outputTokens,
     };
     return { content, calls, stopReason: this.#stopReason, usage };
-  }
-}
-
-function parseInput(json: string): Record<string, unknown> | null {
-  try {
-    const input = JSON.parse(json || '{}');
-    return isRecord(input) ? input : null;
-  } catch {
-    return null;
   }
 }
 

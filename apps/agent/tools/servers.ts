@@ -1,5 +1,5 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { describeError, isRecord } from '#common/text';
+import { describeError, recordsIn } from '#common/text';
 import type { Row } from '../profile.ts';
 import type { Tool } from './tool.ts';
 import type { Toolbox } from './toolbox.ts';
@@ -59,6 +59,7 @@ async function connect(row: Row, clients: Client[]): Promise<Tool[]> {
 
 /** The model takes text alone; of anything else it learns the kind. */
 function textOf(content: unknown): string {
-  const parts = Array.isArray(content) ? content.filter(isRecord) : [];
-  return parts.map((part) => (typeof part.text === 'string' ? part.text : `[${part.type}]`)).join('\n');
+  return recordsIn(content)
+    .map((part) => (typeof part.text === 'string' ? part.text : `[${part.type}]`))
+    .join('\n');
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, installPath, isRecord, replaceFile, setAsideDamaged } from '#common';
+import { describeError, installPath, isAbsent, isRecord, replaceFile, setAsideDamaged } from '#common';
 import type { Brand } from '#contracts/settings';
 
 export const DEFAULT_BRAND: Readonly<Brand> = Object.freeze({
@@ -31,7 +31,7 @@ export function brandFile(): string {
 export function validateBrand(input: unknown): string[] {
   if (!isRecord(input)) return ['brand 必须是对象'];
   const given = (names: readonly string[]) =>
-    names.filter((name) => isGiven(input[name])).map((name) => [name, String(input[name])] as const);
+    names.filter((name) => !isAbsent(input[name])).map((name) => [name, String(input[name])] as const);
   return [
     ...given(COLOURS)
       .filter(([, value]) => !/^#[0-9a-f]{6}$/i.test(value))
@@ -45,15 +45,11 @@ export function validateBrand(input: unknown): string[] {
   ];
 }
 
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
-}
-
 /** A valid input over the defaults. Pages rely on texts, and a file written by hand may hold a number. */
 function completeBrand(input: Record<string, unknown>): Brand {
   const brand: Brand = { ...DEFAULT_BRAND, ...input };
   for (const name of [...COLOURS, ...TEXTS]) {
-    brand[name] = isGiven(input[name]) ? String(input[name]) : DEFAULT_BRAND[name];
+    brand[name] = isAbsent(input[name]) ? DEFAULT_BRAND[name] : String(input[name]);
   }
   return brand;
 }

@@ -61,7 +61,7 @@ export function normalizeServicesDoc(raw: unknown = readServicesDoc()): Services
 
 function profileOf(value: unknown, defaultEnvironment: string): ServiceProfile {
   const raw = asRecord(value);
-  const part = (name: string) => (isRecord(raw[name]) ? raw[name] : {}) as Record<string, unknown>;
+  const part = (name: string) => asRecord(raw[name]);
   return {
     environmentId: textOf(raw.environmentId) || defaultEnvironment,
     systemKeyId: textOf(raw.systemKeyId),

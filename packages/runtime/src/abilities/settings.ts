@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { deepFreeze, describeError, isRecord, replaceJson } from '#common';
+import { deepFreeze, describeError, isRecord, numberOf, replaceJson } from '#common';
 import type { BuiltinConfig, BuiltinFieldError } from '#contracts/abilities';
 
 export const DEFAULTS: Readonly<BuiltinConfig> = deepFreeze({
@@ -93,8 +93,7 @@ function flag(label: string): FieldReader {
 function integer(label: string, { min, max }: { min: number; max: number }): FieldReader {
   return (given) => {
     if (given === null) return {};
-    const text = typeof given === 'string' ? given.trim() : '';
-    const number = typeof given === 'number' ? given : text ? Number(text) : Number.NaN;
+    const number = numberOf(given);
     if (!Number.isInteger(number)) return { error: `${label}必须是整数` };
     const value = Math.min(max, Math.max(min, number));
     return value === number ? { value } : { value, error: `${label}需在 ${min}–${max} 之间` };

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { installRoot, replaceFile } from '#common';
+import { installPath, replaceFile } from '#common';
 
 /** The patch files of one run of the agent runtime. They can hold a data key, so they are private and short-lived. */
 export interface PatchFiles {
@@ -39,7 +39,7 @@ export function sweepPatchFiles(): void {
 }
 
 function folder(): string {
-  return path.join(installRoot(), 'dsh-home');
+  return installPath('dsh-home');
 }
 
 function isAlive(pid: number): boolean {

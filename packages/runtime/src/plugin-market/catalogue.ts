@@ -1,4 +1,4 @@
-import { isRecord, readJson, replaceFile, transportCode } from '#common';
+import { isRecord, parseJson, readJson, replaceFile, transportCode } from '#common';
 import type { PluginIndex } from '#contracts/settings';
 import { downloadBytes } from './download.ts';
 import { failure, type MarketFailure } from './failure.ts';
@@ -62,20 +62,11 @@ async function download(url: string): Promise<Uint8Array> {
 function acceptIndex(root: string, bytes: Uint8Array, sig: string): FetchedIndex {
   const verified = verifyBuffer(root, bytes, sig);
   if (!verified.ok) return failure(verified.error, 'index.json 验签失败，市场不可用');
-  const index = parseIndex(bytes);
-  if (!index) return failure('bad_index_json');
+  const index = parseJson(Buffer.from(bytes).toString());
+  if (!isRecord(index)) return failure('bad_index_json');
   const fetchedAt = new Date().toISOString();
   replaceFile(marketPaths(root).indexCache, JSON.stringify({ fetchedAt, index, sig } satisfies CachedIndex));
   return { ok: true, index, cached: false, fetchedAt };
-}
-
-function parseIndex(bytes: Uint8Array): PluginIndex | null {
-  try {
-    const index: unknown = JSON.parse(Buffer.from(bytes).toString());
-    return isRecord(index) ? index : null;
-  } catch {
-    return null;
-  }
 }
 
 /** The last verified catalogue. */

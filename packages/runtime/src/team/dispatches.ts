@@ -1,4 +1,4 @@
-import { asRecord, isRecord, parseJson, textOf } from '#common';
+import { asRecord, isRecord, parseJson, recordsIn, textOf } from '#common';
 import type { AgentRole, ApprovalReference, TurnEvent } from '#contracts/turns';
 import { clipText, oneLine } from './text.ts';
 
@@ -56,8 +56,7 @@ export function agentsFromEvents(events: TurnEvent[]): AgentDispatch[] {
 
 /** The dispatches among the stored steps of a turn. */
 export function agentsFromTrace(trace: unknown): AgentDispatch[] {
-  const steps = Array.isArray(trace) ? trace.filter(isRecord) : [];
-  return steps
+  return recordsIn(trace)
     .filter((step) => SUBAGENT_TOOLS.includes(String(step.name)))
     .map((step) => ({
       ...dispatchOf(String(step.name), textOf(step.callId), step.input, Number(step.t) || 0),
@@ -71,7 +70,7 @@ export function approvalFromText(result: string): ApprovalReference | null {
   if (/^\{[\s\S]*\}$|^\[[\s\S]*\]$/.test(text)) {
     const held = findHeldWrite(parseJson(text), 4);
     if (!held) return null;
-    const capability = isRecord(held.capability) ? held.capability : {};
+    const capability = asRecord(held.capability);
     const title = capability.title || capability.id || held.capabilityId || '写操作';
     return { approvalId: String(held.approvalId), title: oneLine(title, 40), status: '' };
   }

@@ -9,7 +9,7 @@ export function clipText(value: unknown, max = AGENT_PROMPT_MAX): string {
     .replace(/\r\n?/g, '\n')
     .trim();
   const limit = Math.max(16, max > 0 ? max : AGENT_PROMPT_MAX);
-  return [...text].length <= limit ? text : cutPoints(text, limit - 1, '…');
+  return cutPoints(text, limit) === text ? text : cutPoints(text, limit - 1, '…');
 }
 
 export function oneLine(value: unknown, max = 120): string {

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { describeError, replaceFile } from '#common';
+import { VERDICT_PREFIX } from '#contracts/goal-verdict';
 import type { GuardKind, TurnEvent, TurnSuccess } from '#contracts/turns';
 import { readWorkspaceDir } from '../launch/engine.ts';
 import { countChars, MODES, type ModeId, overBudget, truncateToBudget } from '../modes/modes.ts';
@@ -37,11 +38,10 @@ export async function applyModeGuard(result: TurnSuccess, context: GuardContext)
 
 /** Takes off the closing line in which a goal's round says whether the goal is reached: a program reads it. */
 function setVerdictAside(answer: string): { text: string; verdict: string } {
-  const trimmed = answer.trim();
-  const at = trimmed.lastIndexOf('目标状态：');
-  const verdict = at < 0 ? '' : trimmed.slice(at);
-  if (!/^目标状态：\s*\{[^\n]*\}$/.test(verdict)) return { text: trimmed, verdict: '' };
-  return { text: trimmed.slice(0, at).trim(), verdict };
+  const text = answer.trim();
+  const at = text.lastIndexOf(VERDICT_PREFIX);
+  const closes = at >= 0 && /^\s*\{[^\n]*\}$/.test(text.slice(at + VERDICT_PREFIX.length));
+  return closes ? { text: text.slice(0, at).trim(), verdict: text.slice(at) } : { text, verdict: '' };
 }
 
 /** Saves a full answer in the workspace and gives its path there; empty when there was nothing to save or it failed. */
