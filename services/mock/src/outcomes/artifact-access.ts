@@ -1,8 +1,10 @@
 import fs from 'node:fs';
 import type { ArtifactRecord } from '#contracts/chat';
-import { ARTIFACT_SOURCE_LABEL, type ArtifactMeta, type PreviewPage } from '#contracts/outcomes';
+import type { ArtifactMeta, PreviewPage } from '#contracts/outcomes';
 import { tryChatStore } from '../store/index.ts';
+import { sourceLabel } from './collector.ts';
 import { ARTIFACT_MAX_BYTES, type CheckedFile, checkArtifactFile, measure, type RejectionCode } from './file-check.ts';
+import { type Refusal, refuse, STORE_CLOSED } from './refusal.ts';
 
 const ARTIFACT_ID_RE = /^a_(\d{1,18})_(\d{1,4})$/;
 const PREVIEW_PAGE_LINES = 2000;
@@ -11,16 +13,13 @@ const PREVIEW_MAX_PAGE_LINES = 5000;
 export const PREVIEW_TEXT_LIMIT = 512 << 10;
 const LF = 10;
 
-export interface ArtifactRefusal {
-  ok: false;
-  code:
-    | Exclude<RejectionCode, 'not_found'>
-    | 'artifact_not_found'
-    | 'artifact_file_missing'
-    | 'store_unavailable'
-    | 'session_not_found';
-  message: string;
-}
+export type ArtifactRefusal = Refusal<
+  | Exclude<RejectionCode, 'not_found'>
+  | 'artifact_not_found'
+  | 'artifact_file_missing'
+  | 'store_unavailable'
+  | 'session_not_found'
+>;
 
 /** An artifact whose file can be read now. */
 export interface FoundArtifact {
@@ -33,7 +32,6 @@ export interface FoundArtifact {
 
 export type Outcome<T> = { ok: true; data: T } | ArtifactRefusal;
 
-export const STORE_CLOSED = refuse('store_unavailable', '会话库暂不可用，稍后再试');
 export const FILE_MISSING = refuse('artifact_file_missing', '文件已被删除或移动，无法读取');
 
 const REJECT_MESSAGE: Record<RejectionCode, ArtifactRefusal> = {
@@ -80,7 +78,7 @@ export function artifactMeta({ id, source, file, realPath }: FoundArtifact): Pro
     kind: file.kind,
     ...(await measure(realPath)),
     source,
-    sourceLabel: ARTIFACT_SOURCE_LABEL[source] ?? '生成',
+    sourceLabel: sourceLabel(source),
     downloadUrl: `${address}/content`,
     previewUrl: `${address}/preview`,
   }));
@@ -138,8 +136,4 @@ async function whileItStands<T>(read: () => Promise<T>): Promise<Outcome<T>> {
   } catch {
     return FILE_MISSING;
   }
-}
-
-function refuse(code: ArtifactRefusal['code'], message: string): ArtifactRefusal {
-  return { ok: false, code, message };
 }

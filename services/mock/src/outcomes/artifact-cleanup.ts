@@ -1,9 +1,10 @@
-import { setImmediate as letOthersRun } from 'node:timers/promises';
+import { breather } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { CleanupReport } from '#contracts/outcomes';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
-import { type ArtifactRefusal, STORE_CLOSED } from './artifact-access.ts';
+import type { ArtifactRefusal } from './artifact-access.ts';
 import { checkArtifactFile, type RejectionCode } from './file-check.ts';
+import { NO_SESSION, STORE_CLOSED, STORE_UNREADABLE } from './refusal.ts';
 
 const SESSIONS_MAX = 500;
 
@@ -25,12 +26,13 @@ export async function cleanUpArtifacts(
     codes: {},
     removedIds: [],
   };
+  const rest = breather();
   for (const id of sessions) {
-    await letOthersRun();
+    await rest(); // never between a reading and its writing: a turn may add a file meanwhile
     const messages = await store.getMessages(id, { newest: true }).catch(() => null);
-    if (sessionId && !messages) return { ...STORE_CLOSED, message: '会话库读取失败，稍后再试' };
+    if (sessionId && !messages) return STORE_UNREADABLE;
     if (sessionId && !messages?.length && !(await store.getSession(id).catch(() => null))) {
-      return { ok: false, code: 'session_not_found', message: '这个会话不存在（可能已被删除）' };
+      return NO_SESSION;
     }
     for (const { id, role, artifacts } of messages ?? []) {
       if (role === 'assistant' && artifacts.length) await cleanUpMessage(store, id, artifacts, report);

@@ -4,21 +4,19 @@ import { tryChatStore } from '../store/index.ts';
 import { type ChangeTurnRecord, parseChangeId, readTurnRecord } from './change-records.ts';
 import { CHANGE_MAX_FILE_BYTES } from './change-watcher.ts';
 import { checkArtifactFile, type RejectionCode } from './file-check.ts';
+import { type Refusal, refuse, STORE_CLOSED } from './refusal.ts';
 import { unifiedDiff } from './unified-diff.ts';
 
-export interface ReviewRefusal {
-  ok: false;
-  code:
-    | RejectionCode
-    | 'change_not_found'
-    | 'turn_not_found'
-    | 'session_not_found'
-    | 'store_unavailable'
-    | 'bad_change_id'
-    | 'bad_turn_id'
-    | 'bad_change_record';
-  message: string;
-}
+export type ReviewRefusal = Refusal<
+  | RejectionCode
+  | 'change_not_found'
+  | 'turn_not_found'
+  | 'session_not_found'
+  | 'store_unavailable'
+  | 'bad_change_id'
+  | 'bad_turn_id'
+  | 'bad_change_record'
+>;
 
 type StoredChange = ChangeTurnRecord['files'][number];
 
@@ -58,7 +56,7 @@ async function locateTurn(
   turnId: number,
 ): Promise<{ ok: true; sessionId: string; record: ChangeTurnRecord | null } | ReviewRefusal> {
   const store = await tryChatStore('改动对比');
-  if (!store) return refuse('store_unavailable', '会话库暂不可用，稍后再试');
+  if (!store) return STORE_CLOSED;
   const message: MessageRow | null = await store.getMessage(turnId).catch(() => null);
   if (message?.role !== 'assistant') return refuse('turn_not_found', '这一轮不存在或已被删除');
   return { ok: true, sessionId: message.sessionId, record: readTurnRecord(message.sessionId, turnId) };
@@ -91,8 +89,4 @@ function rowOf({ changeId, relPath, kind, status, add, del, sizeBefore, sizeAfte
 function onlyNamed(row: ChangeRow): { ok: true; data: ChangeDiff } {
   const message = CHANGE_STATUS_MESSAGE[row.status];
   return { ok: true, data: { ...row, unified: '', before: null, after: null, message } };
-}
-
-function refuse(code: ReviewRefusal['code'], message: string): ReviewRefusal {
-  return { ok: false, code, message };
 }

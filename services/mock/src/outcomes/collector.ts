@@ -1,5 +1,6 @@
 import { cutUnits, isRecord, textOf } from '#common';
 import type { ArtifactRecord, ArtifactSource } from '#contracts/chat';
+import { ARTIFACT_SOURCE_LABEL } from '#contracts/outcomes';
 import type { TurnEvent } from '#contracts/turns';
 import { type InspectedFile, inspectArtifactFile } from './file-check.ts';
 
@@ -11,6 +12,11 @@ const ARTIFACT_SOURCE_PRIORITY: Record<ArtifactSource, number> = {
   detail: 2,
   workspace: 1,
 };
+
+/** In the user's words. A record of an earlier version may name no source, or one that is gone. */
+export function sourceLabel(source: ArtifactSource): string {
+  return ARTIFACT_SOURCE_LABEL[source] ?? '生成';
+}
 
 const DESCRIPTION_MAX = 200;
 const MAX_WARNINGS = 5;

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { ArtifactKind, ArtifactRecord } from '#contracts/chat';
 import { readWorkspaceDir } from '#runtime';
+import { type Refusal, refuse } from './refusal.ts';
 
 /** The types of files that can be artifacts. Active content, such as HTML and SVG, is not among them. */
 export const ARTIFACT_KIND_BY_EXT: Record<string, ArtifactKind> = {
@@ -26,12 +27,8 @@ export const ARTIFACT_MAX_BYTES = 25 << 20;
 export type RejectionCode =
   'bad_path' | 'outside_workspace' | 'not_found' | 'symlink_rejected' | 'not_a_file' | 'unsupported_type' | 'too_large';
 
-/** Why a file was refused, in words that never name a path. */
-export interface Rejection {
-  ok: false;
-  code: RejectionCode;
-  message: string;
-}
+/** The words never name a path. */
+export type Rejection = Refusal<RejectionCode>;
 
 export interface FileQuestion {
   /** A path relative to the workspace, or an absolute one. */
@@ -54,28 +51,28 @@ export function checkArtifactFile(
 ): { ok: true; file: CheckedFile; realPath: string } | Rejection {
   const { workspace = '', maxBytes = ARTIFACT_MAX_BYTES } = question;
   const candidate = question.candidate.trim();
-  if (!candidate) return reject('bad_path', '路径为空');
-  if (candidate.includes('\0')) return reject('bad_path', '路径含非法字符');
+  if (!candidate) return refuse('bad_path', '路径为空');
+  if (candidate.includes('\0')) return refuse('bad_path', '路径含非法字符');
   const { root, real } = workspaceRootOf(workspace);
   const target = path.resolve(root, candidate);
   if (relativeInside(root, target) === null && relativeInside(real, target) === null) {
-    return reject('outside_workspace', '文件不在工作区内');
+    return refuse('outside_workspace', '文件不在工作区内');
   }
   const stat = attempt(() => fs.lstatSync(target));
-  if (!stat) return reject('not_found', '文件不存在或不可访问');
-  if (stat.isSymbolicLink()) return reject('symlink_rejected', '不接受符号链接');
-  if (!stat.isFile()) return reject('not_a_file', '不是普通文件');
+  if (!stat) return refuse('not_found', '文件不存在或不可访问');
+  if (stat.isSymbolicLink()) return refuse('symlink_rejected', '不接受符号链接');
+  if (!stat.isFile()) return refuse('not_a_file', '不是普通文件');
   const kind = artifactKindOf(target);
   if (!kind)
-    return reject('unsupported_type', `不支持的文件类型（只收 ${Object.keys(ARTIFACT_KIND_BY_EXT).join(' / ')}）`);
+    return refuse('unsupported_type', `不支持的文件类型（只收 ${Object.keys(ARTIFACT_KIND_BY_EXT).join(' / ')}）`);
   if (stat.size > maxBytes) {
-    return reject('too_large', `文件超过 ${Math.round(maxBytes / 2 ** 20)} MB，无法登记/预览/下载`);
+    return refuse('too_large', `文件超过 ${Math.round(maxBytes / 2 ** 20)} MB，无法登记/预览/下载`);
   }
   const realPath = attempt(() => fs.realpathSync(target));
-  if (!realPath) return reject('not_found', '文件不存在或不可访问');
+  if (!realPath) return refuse('not_found', '文件不存在或不可访问');
   const relPath = relativeInside(real, realPath);
-  if (relPath === null) return reject('outside_workspace', '文件不在工作区内');
-  if (!relPath) return reject('not_a_file', '不能把工作区根目录当成果');
+  if (relPath === null) return refuse('outside_workspace', '文件不在工作区内');
+  if (!relPath) return refuse('not_a_file', '不能把工作区根目录当成果');
   if (attempt(() => fs.accessSync(realPath, fs.constants.R_OK)) === null) return unreadable();
   return { ok: true, file: { name: path.basename(realPath), relPath, kind, size: stat.size }, realPath };
 }
@@ -122,12 +119,8 @@ export function workspaceRootOf(workspace = ''): { root: string; real: string } 
   return { root, real: attempt(() => fs.realpathSync(root)) ?? root };
 }
 
-function reject(code: RejectionCode, message: string): Rejection {
-  return { ok: false, code, message };
-}
-
 export function unreadable(): Rejection {
-  return reject('not_found', '文件读不出来（可能已被删除）');
+  return refuse('not_found', '文件读不出来（可能已被删除）');
 }
 
 function attempt<T>(action: () => T): T | null {

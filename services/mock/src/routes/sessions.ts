@@ -59,8 +59,8 @@ async function answer(
   if (!id?.trim()) return refuse(res, 400, missing);
   const outcome = await ask(id);
   if (outcome.ok) return ok(res, outcome.data);
-  const status = outcome.error === 'store_unavailable' ? 503 : 404;
-  sendPlain(res, status, { code: outcome.error, message: outcome.detail });
+  const { code, message } = outcome;
+  sendPlain(res, code === 'store_unavailable' ? 503 : 404, { code, message });
 }
 
 function team({ res, params }: RouteContext): Promise<void> {

@@ -1,27 +1,12 @@
 import { describeError } from '#common';
 import type { MessageRow, SessionArtifactRow, SessionArtifacts } from '#contracts/sessions';
-import { sourceLabel } from '../chat/turn/outcomes.ts';
+import { sourceLabel } from '../outcomes/collector.ts';
 import { BACKFILL_TOMBSTONE_PREFIX } from '../outcomes/detail-backfill.ts';
+import { NO_SESSION, type Refusal, STORE_CLOSED, STORE_UNREADABLE } from '../outcomes/refusal.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { restoreArtifacts } from './restore.ts';
 
-export interface SessionRefusal {
-  ok: false;
-  error: 'store_unavailable' | 'session_not_found' | 'turn_not_found';
-  detail: string;
-}
-
-export const STORE_CLOSED: SessionRefusal = {
-  ok: false,
-  error: 'store_unavailable',
-  detail: '会话库暂不可用，稍后再试',
-};
-const STORE_UNREADABLE: SessionRefusal = { ...STORE_CLOSED, detail: '会话库读取失败，稍后再试' };
-const NO_SESSION: SessionRefusal = {
-  ok: false,
-  error: 'session_not_found',
-  detail: '这个会话不存在（可能已被删除）',
-};
+export type SessionRefusal = Refusal<'store_unavailable' | 'session_not_found' | 'turn_not_found'>;
 
 /** Every file that a session has produced, newest first. */
 export async function sessionArtifacts(id: string): Promise<{ ok: true; data: SessionArtifacts } | SessionRefusal> {

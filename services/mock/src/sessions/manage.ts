@@ -1,7 +1,7 @@
 import { describeError } from '#common';
 import { stopAnswer, stopJob } from '#runtime';
-import { cancelJob, runningJobs } from '../chat/jobs/registry.ts';
-import { type ChatStore, tryChatStore } from '../store/index.ts';
+import { cancelJobsForSession, runningJobs } from '../chat/jobs/registry.ts';
+import { withChatStore } from '../store/index.ts';
 import { findEngineSession, removeEngineSession } from './engine-sessions.ts';
 import { recordDeletion, recordRename } from './title-index.ts';
 
@@ -14,10 +14,10 @@ export async function renameSession(
   title: string,
 ): Promise<{ id: string; title: string; dbRenamed: boolean }> {
   recordRename(id, title);
-  const dbRenamed = await inStore('/sessions/:id/rename', '改名', async (store) => {
-    return (await store.renameSession(id, title)).ok;
-  });
-  return { id, title, dbRenamed };
+  const renamed = await withChatStore('/sessions/:id/rename', '会话库改名失败', (store) =>
+    store.renameSession(id, title),
+  );
+  return { id, title, dbRenamed: renamed?.ok ?? false };
 }
 
 export interface DeletedSession {
@@ -31,21 +31,9 @@ export interface DeletedSession {
 /** Removes a session from the list for good, and its messages and the agent runtime's files as far as they can go. */
 export async function deleteSession(id: string): Promise<DeletedSession> {
   recordDeletion(id);
-  const dbDeleted = await inStore('/sessions/:id DELETE', '删除', async (store) => {
-    return (await store.deleteSession(id)).deleted;
-  });
+  const removed = await withChatStore('/sessions/:id DELETE', '会话库删除失败', (store) => store.deleteSession(id));
   const reason = await removeFiles(id);
-  return { deleted: id, dshRemoved: reason === '', reason, dbDeleted };
-}
-
-async function inStore(where: string, what: string, change: (store: ChatStore) => Promise<boolean>): Promise<boolean> {
-  try {
-    const store = await tryChatStore(where);
-    return store !== null && (await change(store));
-  } catch (error) {
-    console.warn(`[davudov] 会话库${what}失败：${describeError(error)}`);
-    return false;
-  }
+  return { deleted: id, dshRemoved: reason === '', reason, dbDeleted: removed?.deleted ?? false };
 }
 
 async function removeFiles(id: string): Promise<string> {
@@ -63,7 +51,7 @@ async function removeFiles(id: string): Promise<string> {
 export function stopTurns(sessionId: string): { stopped: number; cancelled: number } {
   const jobs = runningJobs(sessionId);
   // Marked first, a turn does not take the end of its run for a failure.
-  const cancelled = jobs.filter(cancelJob).length;
+  const cancelled = cancelJobsForSession(sessionId);
   const stopped = jobs.filter((job) => stopJob(job.id)).length;
   return { stopped: stopped + stopAnswer(sessionId), cancelled };
 }

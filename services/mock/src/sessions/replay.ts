@@ -1,11 +1,11 @@
-import { describeError, isRecord } from '#common';
+import { asRecord, isRecord } from '#common';
 import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage } from '#contracts/sessions';
 import type { SessionRecord } from '#runtime';
 import { displayUserText, extractAttachments, normalizeAttachments } from '../chat/texts/display.ts';
 import { splitUserText } from '../chat/texts/marks.ts';
 import { splitPlan } from '../chat/texts/plan.ts';
 import { type Spoken, spokenIn } from '../store/engine-files.ts';
-import { tryChatStore } from '../store/index.ts';
+import { withChatStore } from '../store/index.ts';
 import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';
 import { restoreArtifacts } from './restore.ts';
 
@@ -26,16 +26,12 @@ export async function replaySession(id: string): Promise<SessionReplay | null> {
 }
 
 async function readStored(id: string): Promise<{ session: SessionRow | null; messages: MessageRow[] }> {
-  const store = await tryChatStore('/sessions/:id');
-  if (!store) return { session: null, messages: [] };
-  try {
+  const stored = await withChatStore('/sessions/:id', '读取会话库失败（回退到 DSH 解析）', async (store) => {
     const messages = await store.getMessages(id, { newest: true });
     const session = await store.getSession(id);
     return { session, messages: await restoreArtifacts(store, id, messages) };
-  } catch (error) {
-    console.warn(`[davudov] 读取会话库失败（回退到 DSH 解析）：${describeError(error)}`);
-    return { session: null, messages: [] };
-  }
+  });
+  return stored ?? { session: null, messages: [] };
 }
 
 function usageOf(messages: MessageRow[]): TokenUsage {
@@ -87,10 +83,9 @@ function addUsage(sum: TokenUsage, used: Record<string, unknown>): void {
   sum.total += Number(used.totalTokens) || input + output;
 }
 
-function usageIn({ data }: SessionRecord): Record<string, unknown> {
-  if (!isRecord(data)) return {};
-  if (isRecord(data.usage)) return data.usage;
-  return isRecord(data.message) && isRecord(data.message.usage) ? data.message.usage : {};
+function usageIn(event: SessionRecord): Record<string, unknown> {
+  const { usage, message } = asRecord(event.data);
+  return isRecord(usage) ? usage : asRecord(asRecord(message).usage);
 }
 
 /** The agent runtime's own record of a session, whole prompts included, for download. */

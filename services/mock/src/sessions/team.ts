@@ -1,14 +1,11 @@
 import { describeError } from '#common';
 import type { MessageRow, TurnTeam } from '#contracts/sessions';
 import { buildTeam, teamControl } from '../chat/team.ts';
+import { refuse, STORE_CLOSED } from '../outcomes/refusal.ts';
 import { tryChatStore } from '../store/index.ts';
-import { type SessionRefusal, STORE_CLOSED } from './artifacts.ts';
+import type { SessionRefusal } from './artifacts.ts';
 
-const NO_TURN: SessionRefusal = {
-  ok: false,
-  error: 'turn_not_found',
-  detail: '这一轮不存在（或不属于这个会话）',
-};
+const NO_TURN = refuse('turn_not_found', '这一轮不存在（或不属于这个会话）');
 
 /** The sub-agents of a past turn, which its answer's id names. */
 export async function turnTeam(

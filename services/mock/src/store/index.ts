@@ -51,6 +51,21 @@ export async function tryChatStore(where = ''): Promise<ChatStore | null> {
   }
 }
 
+/** What `use` gives of the open store; null when there is none or `use` fails, after a warning that says so. */
+export async function withChatStore<T>(
+  where: string,
+  failure: string,
+  use: (store: ChatStore) => Promise<T>,
+): Promise<T | null> {
+  const store = await tryChatStore(where);
+  try {
+    return store && (await use(store));
+  } catch (error) {
+    console.warn(`[davudov] ${failure}：${describeError(error)}`);
+    return null;
+  }
+}
+
 /** Closes every store of this process and forgets earlier failures. */
 export async function closeChatStore(): Promise<void> {
   const open = [...stores.values()];

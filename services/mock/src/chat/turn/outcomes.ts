@@ -1,12 +1,11 @@
 import { describeError } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
-import { ARTIFACT_SOURCE_LABEL } from '#contracts/outcomes';
 import type { ToolEvent, TurnEvent } from '#contracts/turns';
 import { buildTurnRecord, saveTurnRecord } from '../../outcomes/change-records.ts';
 import { createChangeWatcher } from '../../outcomes/change-watcher.ts';
 import { createArtifactCollector } from '../../outcomes/collector.ts';
 import { type ChangedFile, createWorkspaceWatcher } from '../../outcomes/workspace-diff.ts';
-import { tryChatStore } from '../../store/index.ts';
+import { withChatStore } from '../../store/index.ts';
 
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
 export interface TurnOutcomes {
@@ -20,10 +19,6 @@ export interface TurnOutcomes {
   artifacts(): ArtifactRecord[];
   /** Keeps what changed in text files, and gives the number of changed files. */
   saveChanges(sessionId: string): Promise<number>;
-}
-
-export function sourceLabel(source: ArtifactRecord['source']): string {
-  return ARTIFACT_SOURCE_LABEL[source] ?? '生成';
 }
 
 /** `turnId` is the id of the stored answer, 0 when it could not be stored. `show` gets each file as it is found. */
@@ -64,10 +59,11 @@ export function watchOutcomes(
   async function publish(records: ArtifactRecord[]): Promise<void> {
     if (!records.length) return;
     for (const record of records) shown.set(record.id, record);
-    await attempt('成果登记失败', undefined, async () => {
-      const store = turnId ? await tryChatStore('成果登记') : null;
-      await store?.setMessageArtifacts(turnId, [...shown.values()]);
-    });
+    if (turnId) {
+      await withChatStore('成果登记', '成果登记失败（不影响对话）', (store) =>
+        store.setMessageArtifacts(turnId, [...shown.values()]),
+      );
+    }
     records.forEach(show);
   }
 

@@ -1,8 +1,8 @@
-import { cutUnits, describeError } from '#common';
-import { PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
+import { cutUnits } from '#common';
+import { sourceLabel } from '../../outcomes/collector.ts';
+import { PENDING_PREFIX, withChatStore } from '../../store/index.ts';
 import { buildContinueAskMessage } from '../texts/continue.ts';
 import { buildPlanAskMessage } from '../texts/plan.ts';
-import { sourceLabel } from './outcomes.ts';
 import type { Turn } from './request.ts';
 
 const FOLLOWUP_MAX_ITEMS = 10;
@@ -27,12 +27,10 @@ export function quotePrompt(quote: string, role: Turn['quoteRole']): string {
 /** The files that this session has produced lately, by name alone, so that the user can speak of them. */
 export async function buildArtifactContext(sessionId: string): Promise<string> {
   if (!sessionId || sessionId.startsWith(PENDING_PREFIX)) return '';
-  const store = await tryChatStore('成果清单');
   const newest = { limit: FOLLOWUP_MAX_ITEMS, newest: true, withArtifacts: true };
-  const messages = await store?.getMessages(sessionId, newest).catch((error) => {
-    console.warn(`[davudov] 成果清单读取失败（不影响对话）：${describeError(error)}`);
-    return [];
-  });
+  const messages = await withChatStore('成果清单', '成果清单读取失败（不影响对话）', (store) =>
+    store.getMessages(sessionId, newest),
+  );
   const lines = (messages ?? [])
     .flatMap((message) => message.artifacts)
     .filter((artifact) => artifact.id && artifact.relPath)

@@ -1,11 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { describeError } from '#common';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#runtime';
 import { moveGoal } from '../../goals/goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
-import { type ChatStore, PENDING_PREFIX, tryChatStore } from '../../store/index.ts';
+import { type ChatStore, PENDING_PREFIX, withChatStore } from '../../store/index.ts';
 import { markPlan } from '../texts/plan.ts';
 import type { Turn } from './request.ts';
 
@@ -96,15 +95,11 @@ async function writeLater(write: () => Promise<boolean>): Promise<void> {
 
 /** False after a warning: the turn itself goes on whatever the database does. */
 async function inStore(step: string, write: (store: ChatStore) => Promise<unknown>): Promise<boolean> {
-  const store = await tryChatStore(`/chat/stream ${step}`);
-  if (!store) return false;
-  try {
+  const written = await withChatStore(`/chat/stream ${step}`, `会话落库(${step})失败`, async (store) => {
     await write(store);
     return true;
-  } catch (error) {
-    console.warn(`[davudov] 会话落库(${step})失败：${describeError(error)}`);
-    return false;
-  }
+  });
+  return written ?? false;
 }
 
 async function addMessages(store: ChatStore, turn: Turn, record: TurnRecord): Promise<void> {
