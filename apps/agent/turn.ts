@@ -1,6 +1,6 @@
 import os from 'node:os';
 import path from 'node:path';
-import { describeError } from '#common/text';
+import { describeError, withoutSlash } from '#common/text';
 import { classifyError } from '#runtime/turn/failures';
 import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
@@ -60,7 +60,7 @@ function endpointOf(profile: Profile): Endpoint {
   if (/[^\x21-\x7e]/.test(key)) throw new Error('invalid API key: it holds characters that no key has');
   const url = process.env.DEEPSEEK_BASE_URL?.trim() || 'https://api.deepseek.com/anthropic';
   const { model, maxTokens } = rowConfig(profile, 'agent-default-model', { model: 'deepseek-flash', maxTokens: 8192 })!;
-  return { url: url.replace(/\/+$/, ''), key, model, maxTokens };
+  return { url: withoutSlash(url), key, model, maxTokens };
 }
 
 async function openSession(home: string, id: string): Promise<Session> {

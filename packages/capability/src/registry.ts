@@ -1,6 +1,5 @@
-import fs from 'node:fs';
 import path from 'node:path';
-import { cachedFile, codeRoot, isRecord } from '#common';
+import { cachedFile, codeRoot, isRecord, parseJsonFile } from '#common';
 import type { CapabilityEntry } from '#contracts/capability';
 import { handlerOf } from './handlers.ts';
 
@@ -24,7 +23,7 @@ export function createRegistry(file: string): CapabilityRegistry {
 }
 
 function readCatalog(file: string): Catalog {
-  const source: unknown = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+  const source: unknown = parseJsonFile(file);
   if (!isRecord(source)) throw new Error(`no capability catalogue: ${file}`);
   const entries = Array.isArray(source.capabilities) ? source.capabilities : [];
   return { source, capabilities: entries.map(loadEntry) };

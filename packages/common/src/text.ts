@@ -41,6 +41,11 @@ export function numberOf(value: unknown): number {
   return typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : Number.NaN;
 }
 
+/** An address to which a path can be added. */
+export function withoutSlash(address: string): string {
+  return address.replace(/\/+$/, '');
+}
+
 /** One line about any fault. */
 export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);

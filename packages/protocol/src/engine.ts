@@ -1,4 +1,4 @@
-import { describeError, installPath, isRecord, parseJsonFile, textOf } from '#common';
+import { describeError, installPath, isRecord, parseJsonFile, textOf, withoutSlash } from '#common';
 
 /** Where the owner's IoT engine is and how it is asked. */
 export interface EngineConfig {
@@ -40,7 +40,7 @@ export function readEngineConfig(): EngineConfig {
   const envBase = textOf(process.env.ENGINE_BASE) || textOf(process.env.IOT_ENGINE_BASE);
   const token = textOf(process.env.ENGINE_TOKEN) || textOf(process.env.IOT_ENGINE_TOKEN) || file.token;
   return {
-    base: (envBase || file.base || DEFAULT_BASE).replace(/\/+$/, ''),
+    base: withoutSlash(envBase || file.base || DEFAULT_BASE),
     token,
     headers: token ? { 'X-DUV-Token': token } : {},
     source: envBase ? 'env' : file.source || 'default',

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, installPath, isAbsent, isRecord, replaceFile, setAsideDamaged } from '#common';
+import { describeError, installPath, isAbsent, isRecord, parseJsonFile, replaceFile, setAsideDamaged } from '#common';
 import type { Brand } from '#contracts/settings';
 
 export const DEFAULT_BRAND: Readonly<Brand> = Object.freeze({
@@ -60,7 +60,7 @@ export function readBrand(): Brand {
   if (!fs.existsSync(file)) return { ...DEFAULT_BRAND };
   let stored: unknown;
   try {
-    stored = JSON.parse(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    stored = parseJsonFile(file);
   } catch (error) {
     return { ...DEFAULT_BRAND, source: `unreadable:${file}`, errors: [describeError(error)] };
   }

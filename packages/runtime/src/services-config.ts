@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { asRecord, installRoot, isRecord, readJson, replaceJson, textOf } from '#common';
+import { asRecord, installRoot, isRecord, readJson, replaceJson, textOf, withoutSlash } from '#common';
 import type {
   MarketSessionDoc,
   ServiceProfile,
@@ -113,10 +113,6 @@ export function resetServicesConfig(): void {
 /** An environment variable, trimmed. One set to empty text counts as set, so only an absent one gives the fallback. */
 function env(name: string, fallback = ''): string {
   return process.env[name]?.trim() ?? fallback;
-}
-
-function withoutSlash(base: string): string {
-  return base.replace(/\/+$/, '');
 }
 
 export function servicesPublicView(): ServicesPublicView {

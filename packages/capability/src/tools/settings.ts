@@ -1,3 +1,4 @@
+import { withoutSlash } from '#common';
 import type { ServicesConfig } from '#contracts/services';
 import { servicesConfig } from '#runtime/services-config';
 
@@ -41,7 +42,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): ToolSettings
 
 function resolveTarget(gatewayBase: string, env: NodeJS.ProcessEnv): DeviceTarget {
   const configured = dataService();
-  const base = (env.DAVUDOV_DATA_BASE || configured?.base || '').replace(/\/+$/, '');
+  const base = withoutSlash(env.DAVUDOV_DATA_BASE || configured?.base || '');
   // The client's own key comes before the one that the turn was given.
   const key = configured?.apiKey || env.DAVUDOV_DATA_KEY || '';
   return base ? { mode: 'data', base, key } : { mode: 'mock', base: gatewayBase, key };

@@ -49,6 +49,8 @@ test('a save replaces the settings whole, and a damaged file never stops a turn'
 
   write('var/builtin-plugins.json', { goal: { maxRounds: 99 }, terminal: { timeoutSec: 90 } });
   assert.deepEqual(readBuiltinConfig(root).terminal.timeoutSec, 90);
+  fs.writeFileSync(configPath(root), '\uFEFF{"terminal":{"timeoutSec":60}}'); // as some editors save it
+  assert.deepEqual(readBuiltinConfig(root).terminal.timeoutSec, 60);
   for (const damaged of ['{', '[]']) {
     fs.writeFileSync(configPath(root), damaged);
     assert.deepEqual(readBuiltinConfig(root), DEFAULTS);

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { deepFreeze, describeError, isRecord, numberOf, replaceJson } from '#common';
+import { deepFreeze, describeError, isRecord, numberOf, parseJsonFile, replaceJson } from '#common';
 import type { BuiltinConfig, BuiltinFieldError } from '#contracts/abilities';
 
 export const DEFAULTS: Readonly<BuiltinConfig> = deepFreeze({
@@ -128,7 +128,7 @@ export function readBuiltinConfig(root: string): BuiltinConfig {
   if (!fs.existsSync(file)) return defaultConfig();
   let stored: unknown;
   try {
-    stored = JSON.parse(fs.readFileSync(file, 'utf8'));
+    stored = parseJsonFile(file);
   } catch (error) {
     console.warn(`[davudov] 内置能力配置读取失败，使用默认值（${file}）：${describeError(error)}`);
     return defaultConfig();

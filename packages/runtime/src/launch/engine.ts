@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { installPath, installRoot, isRecord, readJson, textOf } from '#common';
+import { installPath, installRoot, isRecord, readJson, textOf, withoutSlash } from '#common';
 
 export interface EngineEntry {
   /** The agent runtime's command-line entry script. */
@@ -88,7 +88,7 @@ const VENDOR_BASE = /^https?:\/\/api\.deepseek\.com(\/v1)?$/i;
 /** The model endpoint and the model's name, as saved in the settings. */
 export function resolveModelConfig(): { baseUrl: string; model: string } {
   const { baseUrl, model } = readConfig('model.json');
-  const base = textOf(baseUrl).replace(/\/+$/, '');
+  const base = withoutSlash(textOf(baseUrl));
   return {
     // the agent runtime talks to the vendor at another level than the one that people copy from its documentation
     baseUrl: VENDOR_BASE.test(base) ? 'https://api.deepseek.com/anthropic' : base,

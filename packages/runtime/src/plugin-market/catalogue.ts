@@ -1,4 +1,4 @@
-import { isRecord, parseJson, readJson, replaceFile, transportCode } from '#common';
+import { isRecord, parseJson, readJson, replaceFile, transportCode, withoutSlash } from '#common';
 import type { PluginIndex } from '#contracts/settings';
 import { downloadBytes } from './download.ts';
 import { failure, type MarketFailure } from './failure.ts';
@@ -14,7 +14,7 @@ export interface MarketConfig {
 }
 
 export function marketConfig(): MarketConfig {
-  const base = (process.env.PLUGIN_MARKET_BASE ?? '').trim().replace(/\/+$/, '');
+  const base = withoutSlash((process.env.PLUGIN_MARKET_BASE ?? '').trim());
   const hosts = (process.env.PLUGIN_MARKET_HOSTS ?? '')
     .split(',')
     .map((host) => host.trim().toLowerCase())

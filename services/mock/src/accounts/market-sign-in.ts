@@ -1,4 +1,4 @@
-import { describeError, fetchJson, isRecord, textOf } from '#common';
+import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#common';
 import { servicesConfig, writeMarketSessionDoc } from '#runtime';
 import { ensureBaseKey } from './data-key.ts';
 import { marketUnreachable } from './market-session.ts';
@@ -10,7 +10,7 @@ export type MarketSignIn = { ok: true; name: string } | { ok: false; message: st
 
 /** The market that exchanges sign-in codes. */
 export function marketBase(): string {
-  return (process.env.MARKET_BASE || servicesConfig().center.base).replace(/\/+$/, '');
+  return withoutSlash(process.env.MARKET_BASE || servicesConfig().center.base);
 }
 
 /** Turns the one-time code that the market's account page gave into a stored session, and fetches the data key. */

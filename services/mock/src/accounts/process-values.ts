@@ -1,3 +1,4 @@
+import { withoutSlash } from '#common';
 import type { ServiceProfile } from '#contracts/services';
 import { resetServicesConfig } from '#runtime';
 
@@ -51,6 +52,6 @@ export function releaseProfile(outgoing: ServiceProfile): void {
 }
 
 function sameValue(a: string, b: string): boolean {
-  const plain = (value: string) => value.trim().replace(/\/+$/, '');
+  const plain = (value: string) => withoutSlash(value.trim());
   return plain(a) === plain(b);
 }

@@ -1,4 +1,4 @@
-import { asRecord, textOf } from '#common';
+import { asRecord, textOf, withoutSlash } from '#common';
 import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServiceProfile, ServicesPublicView } from '#contracts/services';
 import {
@@ -124,7 +124,7 @@ function sentOr(sent: unknown, stored = ''): string {
 }
 
 function baseOf(sent: unknown, stored?: string): string {
-  return sentOr(sent, stored).replace(/\/+$/, '');
+  return withoutSlash(sentOr(sent, stored));
 }
 
 function isBase(base: string): boolean {

@@ -1,5 +1,15 @@
 import fs from 'node:fs';
-import { cutUnits, describeError, installPath, isRecord, numberOf, replaceFile, setAside, textOf } from '#common';
+import {
+  cutUnits,
+  describeError,
+  installPath,
+  isRecord,
+  numberOf,
+  parseJsonFile,
+  replaceFile,
+  setAside,
+  textOf,
+} from '#common';
 import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
 
 export const MAX_ITEMS = 100;
@@ -77,7 +87,7 @@ function readSchedules(file: string): ScheduleDocument {
   if (!fs.existsSync(file)) return none;
   unread = true;
   try {
-    const stored: unknown = JSON.parse(fs.readFileSync(file, 'utf8'));
+    const stored: unknown = parseJsonFile(file);
     if (isRecord(stored) && Array.isArray(stored.items)) {
       unread = false;
       const items = stored.items.map(normalizeItem).filter((item) => item !== null);

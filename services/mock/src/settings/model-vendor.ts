@@ -1,8 +1,8 @@
-import { fetchJson, isRecord } from '#common';
+import { fetchJson, isRecord, withoutSlash } from '#common';
 
 /** The model vendor's official address, which serves wherever the settings name no other endpoint. */
 export function vendorBase(): string {
-  return (process.env.MODEL_VENDOR_BASE || 'https://api.deepseek.com').replace(/\/+$/, '');
+  return withoutSlash(process.env.MODEL_VENDOR_BASE || 'https://api.deepseek.com');
 }
 
 export interface ListedModels {

@@ -1,3 +1,5 @@
+import { withoutSlash } from '#common/text';
+
 /**
  * The gateway's address without a trailing slash, worked out anew at every call. An address that the page was merely
  * told (by its own address line, say) counts only when it names this machine or the page's own host.
@@ -13,8 +15,4 @@ export function MOCK_BASE(
   if (!address || !['http:', 'https:'].includes(address.protocol)) return fallback;
   const own = ['127.0.0.1', 'localhost', '[::1]', host.toLowerCase()];
   return own.includes(address.hostname) ? withoutSlash(told) : fallback;
-}
-
-function withoutSlash(address: string): string {
-  return address.replace(/\/+$/, '');
 }
