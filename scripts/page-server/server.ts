@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import path from 'node:path';
-import { codeRoot, isForeignPage } from '#common';
+import { codeRoot, isForeignPage, withoutSlash } from '#common';
 import { forwardTo, type Upstream } from './forward.ts';
 import { servePage } from './pages.ts';
 import { claimDataKey, dataBase, dataKey, envBase, envToken, marketBase } from './upstreams.ts';
@@ -40,7 +40,7 @@ export async function startPageServer(options: PageServerOptions): Promise<Serve
 }
 
 function gatewayBase(): string {
-  const named = process.env.MOCK_BASE?.replace(/\/+$/, '');
+  const named = withoutSlash(process.env.MOCK_BASE ?? '');
   return named || `http://127.0.0.1:${process.env.MOCK_PORT || 18080}`;
 }
 

@@ -1,9 +1,8 @@
-import { fetchJson, installPath, isRecord, readJson, textOf } from '#common';
+import { fetchJson, installPath, isRecord, readJson, textOf, withoutSlash } from '#common';
 import { activeServiceProfile } from '#runtime';
 
 // Read anew at every use: a profile that the user saves or switches holds from the next request on.
 const profile = () => activeServiceProfile().profile;
-const withoutSlash = (base: string) => base.replace(/\/+$/, '');
 
 export const marketBase = () => process.env.MARKET_BASE || withoutSlash(profile().center.base);
 export const envBase = () => process.env.ENV_BASE || withoutSlash(profile().env.base) || 'http://127.0.0.1:8095';

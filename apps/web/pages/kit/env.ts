@@ -1,3 +1,4 @@
+import { withoutSlash } from '#common/text';
 import { request } from './request.ts';
 
 export interface RunEnv {
@@ -26,7 +27,7 @@ export function openEnv(): DavudovEnv {
   return {
     desktopBase: () => base,
     detect() {
-      detection ??= detectEnv(base.replace(/\/+$/, ''));
+      detection ??= detectEnv(withoutSlash(base));
       return detection;
     },
   };

@@ -1,4 +1,5 @@
 import { html } from 'lit';
+import { withoutSlash } from '#common/text';
 import { desktopBridge, layer, t } from '../kit/index.ts';
 import { api } from './api.ts';
 import { $ } from './dom.ts';
@@ -56,7 +57,7 @@ function openMenu(): void {
 /** The market's back office signs in by itself: it gets an address and nothing else. */
 async function openMarketConsole(): Promise<void> {
   const services = await api('/services');
-  const base = String(services.data?.center?.base ?? '').replace(/\/+$/, '');
+  const base = withoutSlash(String(services.data?.center?.base ?? ''));
   const address = new URL(`${base}/market/console/`, location.href).href;
   const bridge = desktopBridge();
   if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');

@@ -1,3 +1,4 @@
+import { withoutSlash } from '#common/text';
 import { store } from '../kit/index.ts';
 
 /** Everything that the content frame shows, by name: the title in the toolbar and the page. */
@@ -33,6 +34,6 @@ export function pageOf(view: View): string {
 
 /** The storefront: the configured market's, through the page server, unless another one was set by hand. */
 function marketUrl(): string {
-  const named = store.get('davudov.market')?.replace(/\/+$/, '');
+  const named = withoutSlash(store.get('davudov.market') ?? '');
   return named ? `${named}/` : '/market/';
 }
