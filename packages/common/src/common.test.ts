@@ -6,6 +6,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import {
   appendLine,
+  countWithin,
   cutPoints,
   cutUnits,
   eachTextLineBackwards,
@@ -159,6 +160,11 @@ test('processes change a shared file one after another', async (t) => {
 test('only what is or spells a number counts as one', () => {
   for (const value of [5, '5', ' 5 ']) assert.equal(numberOf(value), 5);
   for (const value of ['', ' ', '5 min', null, undefined, true, [5]]) assert.equal(numberOf(value), Number.NaN);
+  const named = [undefined, 'x', '0', 2.9, '-3', 1000, Infinity];
+  assert.deepEqual(
+    named.map((value) => countWithin(value, 30, 500)),
+    [30, 30, 30, 2, 1, 500, 500],
+  );
 });
 
 test('route patterns match whole segments', () => {

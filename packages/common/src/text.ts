@@ -46,6 +46,11 @@ export function withoutSlash(address: string): string {
   return address.replace(/\/+$/, '');
 }
 
+/** How many a caller gets: the whole number that it names, from 1 to `most`, or the usual one when it names none. */
+export function countWithin(named: unknown, usual: number, most: number): number {
+  return Math.min(Math.max(Math.trunc(numberOf(named)) || usual, 1), most);
+}
+
 /** One line about any fault. */
 export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);

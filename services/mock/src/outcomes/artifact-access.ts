@@ -1,4 +1,5 @@
 import fs from 'node:fs';
+import { countWithin } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ArtifactMeta, PreviewPage } from '#contracts/outcomes';
 import { tryChatStore } from '../store/index.ts';
@@ -91,8 +92,7 @@ export function previewPage(
 ): Promise<Outcome<PreviewPage>> {
   return whileItStands(async () => {
     const from = Math.max(Math.floor(Number(question.offset)) || 0, 0);
-    const lines = Math.floor(Number(question.limit)) || PREVIEW_PAGE_LINES;
-    const limit = Math.min(Math.max(lines, 1), PREVIEW_MAX_PAGE_LINES);
+    const limit = countWithin(question.limit, PREVIEW_PAGE_LINES, PREVIEW_MAX_PAGE_LINES);
     const { text, totalLines } = cutLines(await fs.promises.readFile(realPath), from, limit);
     const offset = Math.min(from, totalLines);
     const eof = offset + limit >= totalLines;

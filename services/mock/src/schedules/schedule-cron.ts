@@ -51,7 +51,7 @@ export const EXAMPLES = [
 ];
 
 const INTERVAL = /^每\s*(\d{1,4})\s*分钟$/;
-const INTERVAL_MAX = 1440;
+export const INTERVAL_MAX = 1440;
 const DAY_AND_TIME = /^(?:每天|每日|(工作日)|每?(?:周|星期)([日天一二三四五六]))\s*(\d{1,2})[:：点时](\d{1,2})?分?$/;
 const WEEKDAYS = '日一二三四五六';
 

@@ -1,5 +1,7 @@
 import fs from 'node:fs';
 import {
+  asRecord,
+  countWithin,
   cutUnits,
   describeError,
   installPath,
@@ -11,6 +13,7 @@ import {
   textOf,
 } from '#common';
 import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
+import { INTERVAL_MAX } from './schedule-cron.ts';
 
 export const MAX_ITEMS = 100;
 export const NAME_MAX = 120;
@@ -135,12 +138,11 @@ function knownZone(zone: string): string {
 
 function timingOf({ kind, everyMinutes, expression }: Record<string, unknown>): ScheduleTiming {
   if (kind !== 'every') return { kind: 'cron', expression: textOf(expression) };
-  const minutes = Math.trunc(numberOf(everyMinutes)) || USUAL_MINUTES;
-  return { kind, everyMinutes: Math.min(Math.max(minutes, 1), 1440) };
+  return { kind, everyMinutes: countWithin(everyMinutes, USUAL_MINUTES, INTERVAL_MAX) };
 }
 
 function waitingOf(raw: unknown): { at: number } | null {
-  const at = isRecord(raw) ? instantOf(raw.at) : 0;
+  const at = instantOf(asRecord(raw).at);
   return at ? { at } : null;
 }
 

@@ -1,8 +1,6 @@
 import { describeError, newId, textOf } from '#common';
 import type { ChatFolder } from '#contracts/sessions';
-import { type ChatStore, tryChatStore } from '../store/index.ts';
-
-export const FOLDER_NAME_MAX = 20;
+import { type ChatStore, FOLDER_NAME_MAX, tryChatStore } from '../store/index.ts';
 
 export interface FolderRefusal {
   ok: false;

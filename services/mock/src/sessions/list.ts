@@ -1,4 +1,4 @@
-import { describeError } from '#common';
+import { countWithin, describeError } from '#common';
 import type { RunningState } from '#contracts/chat';
 import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contracts/sessions';
 import { runningBySession } from '../chat/jobs/registry.ts';
@@ -23,7 +23,7 @@ type Row = Omit<SessionListRow, 'running' | 'folderId'>;
  * runtime's files know sessions of before, the title index knows names and deletions, the jobs know what runs.
  */
 export async function listSessions(query: { limit?: string; q?: string }): Promise<SessionList> {
-  const limit = Math.min(Math.max(Math.trunc(Number(query.limit)) || USUAL_LIMIT, 1), MAX_LIMIT);
+  const limit = countWithin(query.limit, USUAL_LIMIT, MAX_LIMIT);
   const wide = Math.max(limit, MIN_READ);
   // A sub-agent's session belongs to the turn that dispatched it.
   const engine = (await scanDshSessions(wide)).filter((session) => !session.parentSession);

@@ -1,4 +1,4 @@
-import { cutPoints, cutUnits, describeError, textOf } from '#common';
+import { countWithin, cutPoints, cutUnits, describeError, textOf } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
 import { type ImportOptions, type ImportResult, importDone, importSessionFiles } from './import.ts';
@@ -7,9 +7,10 @@ import { openJsonl } from './jsonl.ts';
 import { chatJsonlPath } from './paths.ts';
 import {
   type ChatStoreInfo,
-  clampLimit,
   countOf,
+  FOLDER_NAME_MAX,
   type FolderInput,
+  GIVEN_TITLE_MAX,
   type MessageInput,
   type MessagePatch,
   type MessageQuery,
@@ -17,13 +18,10 @@ import {
   type SessionInput,
   type StoreBackend,
   statusOf,
+  TITLE_MAX,
   timeOf,
 } from './records.ts';
 import { openSqlite } from './sqlite.ts';
-
-const TITLE_MAX = 200;
-const RENAMED_TITLE_MAX = 60;
-const FOLDER_NAME_MAX = 20;
 
 /**
  * The local chat history: sessions, their messages, folders and a few named values. It lies in a SQLite database, or
@@ -134,7 +132,7 @@ export class ChatStore {
 
   /** The sessions created last. */
   async listSessions(query: { limit?: number } = {}): Promise<SessionRow[]> {
-    return (await this.#open()).listSessions(clampLimit(query.limit, 50, 1000));
+    return (await this.#open()).listSessions(countWithin(query.limit, 50, 1000));
   }
 
   async getSession(id: string): Promise<SessionRow | null> {
@@ -144,7 +142,7 @@ export class ChatStore {
   /** The messages of a session in their order: the first `limit` of them, or with `newest` the last. */
   async getMessages(sessionId: string, query: MessageQuery = {}): Promise<MessageRow[]> {
     const store = await this.#open();
-    const limit = clampLimit(query.limit, 2000, 20_000);
+    const limit = countWithin(query.limit, 2000, 20_000);
     return store.getMessages(textOf(sessionId), { ...query, limit });
   }
 
@@ -159,7 +157,7 @@ export class ChatStore {
     newTitle: string,
   ): Promise<{ ok: true; id: string; title: string } | { ok: false }> {
     const store = await this.#open();
-    const [id, title] = [textOf(sessionId), cutUnits(textOf(newTitle), RENAMED_TITLE_MAX)];
+    const [id, title] = [textOf(sessionId), cutUnits(textOf(newTitle), GIVEN_TITLE_MAX)];
     if (!id || !title) return { ok: false };
     store.renameSession(id, title, Date.now());
     return { ok: true, id, title };

@@ -1,9 +1,9 @@
 import fs from 'node:fs';
-import { cutUnits, textOf } from '#common';
+import { asRecord, cutUnits, numberOf, parseJson, textOf } from '#common';
 import type { MessageRole } from '#contracts/sessions';
 import { readSessionBuffer } from '#runtime';
 import { type SessionFolder, sessionFolders, spokenIn } from './engine-files.ts';
-import { type StoreBackend, timeOf } from './records.ts';
+import { type StoreBackend, TITLE_MAX, timeOf } from './records.ts';
 
 export interface ImportOptions {
   /** The agent runtime's sessions folder. */
@@ -64,11 +64,7 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
 
 /** When the last import ended; 0 when there was none. */
 export function importDone(store: StoreBackend): number {
-  try {
-    return Number(JSON.parse(store.getMeta(DONE)).at) || 0;
-  } catch {
-    return 0;
-  }
+  return numberOf(asRecord(parseJson(store.getMeta(DONE))).at) || 0;
 }
 
 interface ImportedSession {
@@ -125,7 +121,7 @@ async function read(folder: SessionFolder, changedAt: number): Promise<ImportedS
     const { header, events, summary } = readSessionBuffer(await fs.promises.readFile(folder.file));
     return {
       id: textOf(header?.id) || folder.name,
-      title: cutUnits(summary.title, 200),
+      title: cutUnits(summary.title, TITLE_MAX),
       cwd: textOf(header?.cwd),
       createdAt: Math.trunc(summary.createdAt) > 0 ? Math.trunc(summary.createdAt) : changedAt,
       isSubagent: summary.parentSession !== null,

@@ -1,6 +1,16 @@
 import { cutPoints, cutUnits, textOf } from '#common';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
-import { countOf, INTERRUPTED_TEXT, listOf, PENDING_PREFIX, statusOf, timeOf } from './records.ts';
+import {
+  countOf,
+  FOLDER_NAME_MAX,
+  GIVEN_TITLE_MAX,
+  INTERRUPTED_TEXT,
+  listOf,
+  PENDING_PREFIX,
+  statusOf,
+  TITLE_MAX,
+  timeOf,
+} from './records.ts';
 
 /** One line of the log: what was done, and with what. */
 export type LogRecord = { op: string; [field: string]: unknown };
@@ -48,7 +58,7 @@ export function isListed(state: LogState, sessionId: string): boolean {
 const OPERATIONS: Record<string, (state: LogState, record: LogRecord) => void> = {
   session(state, record) {
     const at = timeOf(record.at);
-    mergeSession(state, { ...sessionOf(record), title: cutUnits(textOf(record.title), 200) }, at, at);
+    mergeSession(state, { ...sessionOf(record), title: cutUnits(textOf(record.title), TITLE_MAX) }, at, at);
   },
   msg(state, record) {
     const id = Number(record.id) > 0 ? Number(record.id) : state.nextId;
@@ -107,7 +117,7 @@ const OPERATIONS: Record<string, (state: LogState, record: LogRecord) => void> =
     const [id, at] = [textOf(record.id), timeOf(record.at)];
     if (!id) return;
     const old = state.sessions.get(id) ?? { ...sessionOf({}), id, createdAt: at };
-    state.sessions.set(id, { ...old, title: cutUnits(textOf(record.title), 60), updatedAt: at });
+    state.sessions.set(id, { ...old, title: cutUnits(textOf(record.title), GIVEN_TITLE_MAX), updatedAt: at });
   },
   delete(state, record) {
     const id = textOf(record.id);
@@ -122,14 +132,14 @@ const OPERATIONS: Record<string, (state: LogState, record: LogRecord) => void> =
     const old = state.folders.get(id);
     state.folders.set(id, {
       id,
-      name: cutPoints(textOf(record.name), 20) || old?.name || '未命名',
+      name: cutPoints(textOf(record.name), FOLDER_NAME_MAX) || old?.name || '未命名',
       position: countOf(record.position) ?? old?.position ?? 0,
       createdAt: old?.createdAt ?? timeOf(record.at),
     });
   },
   folder_rename(state, record) {
     const folder = state.folders.get(textOf(record.id));
-    if (folder) folder.name = cutPoints(textOf(record.name), 20) || folder.name;
+    if (folder) folder.name = cutPoints(textOf(record.name), FOLDER_NAME_MAX) || folder.name;
   },
   folder_delete(state, record) {
     const id = textOf(record.id);

@@ -1,4 +1,4 @@
-import { textOf } from '#common';
+import { numberOf, parseJson, textOf } from '#common';
 import type { ArtifactRecord, AttachmentMeta, TraceStep } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
 
@@ -7,6 +7,11 @@ export const PENDING_PREFIX = '__pending__';
 /** A message that has been running for longer when the gateway starts was cut off. */
 export const REAP_OLDER_MS = 30 * 60_000;
 export const INTERRUPTED_TEXT = '上一次运行被中断';
+
+/** The longest texts that are stored. Titles are counted in UTF-16 units, names of folders in characters. */
+export const TITLE_MAX = 200;
+export const GIVEN_TITLE_MAX = 60;
+export const FOLDER_NAME_MAX = 20;
 
 export interface ChatStoreInfo {
   backend: StoreBackend['kind'];
@@ -107,24 +112,15 @@ export function timeOf(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.trunc(value) : Date.now();
 }
 
-export function clampLimit(value: number | undefined, usual: number, most: number): number {
-  const limit = Math.trunc(Number(value)) || usual;
-  return Math.min(Math.max(limit, 1), most);
-}
-
 export function countOf(value: unknown): number | null {
-  const count = value === null || value === undefined || value === '' ? Number.NaN : Number(value);
+  const count = numberOf(value);
   return Number.isFinite(count) ? Math.trunc(count) : null;
 }
 
 /** Whatever was stored as a list: a list, its JSON text, or something that is none. */
 export function listOf<T>(value: unknown): T[] {
-  if (typeof value !== 'string') return Array.isArray(value) ? value : [];
-  try {
-    return listOf(JSON.parse(value));
-  } catch {
-    return [];
-  }
+  const list = typeof value === 'string' ? parseJson(value) : value;
+  return Array.isArray(list) ? list : [];
 }
 
 export function statusOf(value: unknown): MessageRow['status'] {
