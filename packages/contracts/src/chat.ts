@@ -35,7 +35,8 @@ export interface TurnRequest {
   fileAccess?: 'workspace' | 'full';
 }
 
-export type AttachmentKind = 'image' | 'video' | 'audio' | 'text' | 'file';
+export const ATTACHMENT_KINDS = ['image', 'video', 'audio', 'text', 'file'] as const;
+export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number];
 
 export interface AttachmentUpload {
   name?: string;

@@ -1,4 +1,4 @@
-import { cutUnits, isRecord, numberOf, textOf } from '#common';
+import { cutUnits, isRecord, numberOf, recordsIn, textOf } from '#common';
 import { GOAL_MAX_ROUNDS, GOAL_STATUS, type GoalRound, type GoalView, type SessionGoal } from '#contracts/goals';
 
 const TEXT_MAX = 500;
@@ -15,9 +15,9 @@ export function normalizeGoal(raw: unknown): SessionGoal | null {
     acceptance: goalText(raw.acceptance),
     maxRounds: clampRounds(raw.maxRounds),
     status: GOAL_STATUS.find((status) => status === raw.status) ?? 'active',
-    rounds: (Array.isArray(raw.rounds) ? raw.rounds : [])
-      .filter(isRecord)
-      .map((round, i) => goalRound(round, numberOf(round.n) || i + 1, numberOf(round.at) || 0)),
+    rounds: recordsIn(raw.rounds).map((round, i) =>
+      goalRound(round, numberOf(round.n) || i + 1, numberOf(round.at) || 0),
+    ),
     createdAt: numberOf(raw.createdAt) || 0,
     updatedAt: numberOf(raw.updatedAt) || 0,
     lastRoundAt: numberOf(raw.lastRoundAt) || 0,

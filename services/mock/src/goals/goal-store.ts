@@ -1,4 +1,4 @@
-import { numberOf, serial } from '#common';
+import { numberOf, parseJson, serial } from '#common';
 import { GOAL_MAX_ROUNDS, type GoalAction, type GoalRound, type SessionGoal } from '#contracts/goals';
 import { tryChatStore } from '../store/index.ts';
 import { clampRounds, goalRound, goalText, normalizeGoal, outOfRounds } from './goal-record.ts';
@@ -45,12 +45,7 @@ export async function readGoal(sessionId: string): Promise<SessionGoal | null> {
 async function storedGoal(sessionId: string): Promise<SessionGoal | null> {
   const store = await tryChatStore('读取目标');
   if (!store) throw new Error('store_unavailable');
-  const stored = await store.getMeta(goalKey(sessionId));
-  try {
-    return normalizeGoal(JSON.parse(stored));
-  } catch {
-    return null;
-  }
+  return normalizeGoal(parseJson(await store.getMeta(goalKey(sessionId))));
 }
 
 export async function writeGoal(sessionId: string, goal: SessionGoal): Promise<SessionGoal> {

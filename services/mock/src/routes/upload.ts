@@ -1,7 +1,8 @@
 import type { RouteContext, RouteSpec } from '#common';
+import { ATTACHMENT_KINDS } from '#contracts/chat';
 import { readWorkspaceDir } from '#runtime';
 import { ACAO, sendJson, sendOk } from '../http.ts';
-import { readUpload, storeUpload, UPLOAD_KINDS, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';
+import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';
 
 export const routes: RouteSpec[] = [
   { method: 'POST', path: '/upload', raw: true, handle: store },
@@ -37,5 +38,5 @@ async function serve({ res, params }: RouteContext): Promise<void> {
 }
 
 function limits() {
-  return { maxMB: UPLOAD_MAX_BYTES / 1_048_576, kinds: UPLOAD_KINDS, workspace: readWorkspaceDir() };
+  return { maxMB: UPLOAD_MAX_BYTES / 1_048_576, kinds: ATTACHMENT_KINDS, workspace: readWorkspaceDir() };
 }

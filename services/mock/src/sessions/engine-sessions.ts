@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { setImmediate as breathe } from 'node:timers/promises';
+import { breather } from '#common';
 import { readSessionBuffer, type SessionFile } from '#runtime';
 import { engineSessionsRoot, type SessionFolder, sessionFolders } from '../store/engine-files.ts';
 import { type FileSummary, forgetFile, summariseFile } from './engine-summary.ts';
@@ -93,9 +93,11 @@ async function sessionFiles(): Promise<FoundFile[]> {
 async function look(root: string): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   if (fs.existsSync(root)) {
+    const rest = breather();
     for (const folder of sessionFolders(root)) {
       const stat = fs.statSync(folder.file, { throwIfNoEntry: false });
-      if (stat && files.push({ ...folder, updatedAt: stat.mtimeMs, size: stat.size }) % 100 === 0) await breathe();
+      if (stat) files.push({ ...folder, updatedAt: stat.mtimeMs, size: stat.size });
+      await rest();
     }
   }
   files.sort((a, b) => b.updatedAt - a.updatedAt);

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
-import { isRecord } from '#common';
-import { type DshSessionSummary, readSessionBuffer, type SessionFile } from '#runtime';
+import { asRecord } from '#common';
+import { type DshSessionSummary, frameRanges, readSessionBuffer, type SessionFile } from '#runtime';
 
 /** What the agent runtime's files call a session without a title. */
 export const UNTITLED = '（空会话）';
@@ -29,11 +29,9 @@ export async function summariseFile(file: string, updatedAt: number): Promise<Fi
   const known = readings.get(file);
   if (known?.updatedAt === updatedAt) return known.summary;
   const bytes = await fs.promises.readFile(file);
-  const added = known?.summary.frames ? bytes.subarray(known.size) : null;
-  const summary =
-    known && added?.indexOf(FRAME) === 0
-      ? withAdded(known.summary, readSessionBuffer(added))
-      : summaryOf(readSessionBuffer(bytes));
+  const added = bytes.subarray(known?.size);
+  const readsOn = known?.summary.frames && frameRanges(added)[0]?.start === 0;
+  const summary = readsOn ? withAdded(known.summary, readSessionBuffer(added)) : summaryOf(readSessionBuffer(bytes));
   readings.set(file, { updatedAt, size: bytes.length, summary });
   return summary;
 }
@@ -42,16 +40,13 @@ export function forgetFile(file: string): void {
   readings.delete(file);
 }
 
-/** How every frame begins. */
-const FRAME = Buffer.from([0x28, 0xb5, 0x2f, 0xfd]);
-
 function summaryOf({ summary, frames, badFrames, lines }: SessionFile): FileSummary {
   return { ...summary, frames, badFrames, lines };
 }
 
 function withAdded(known: FileSummary, file: SessionFile): FileSummary {
   const added = summaryOf(file);
-  const named = file.events.some(({ type, data }) => type === 'session/title' && isRecord(data) && data.title);
+  const named = file.events.some(({ type, data }) => type === 'session/title' && asRecord(data).title);
   const sum = (count: 'userCount' | 'assistantCount' | 'toolCalls' | 'frames' | 'badFrames' | 'lines') =>
     known[count] + added[count];
   return {

@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { appendLine, cutUnits, installPath, isRecord } from '#common';
+import { appendLine, cutUnits, installPath, parseRecord } from '#common';
 
 /**
  * The index of session titles: a log that knows what neither the database nor the agent runtime's files tell, namely
@@ -109,8 +109,8 @@ function readOn(index: Reading, file: string, size: number): void {
 }
 
 function merge({ entries, deleted }: TitleIndex, line: string): void {
-  const entry = parseEntry(line);
-  if (!entry) return;
+  const entry = parseRecord<IndexEntry & { deleted?: unknown }>(line);
+  if (!entry?.sessionId || typeof entry.sessionId !== 'string') return;
   const { sessionId } = entry;
   if (entry.deleted === true) {
     deleted.add(sessionId);
@@ -121,13 +121,4 @@ function merge({ entries, deleted }: TitleIndex, line: string): void {
   const keepsTitle = !entry.renamed && (known?.renamed || !entry.title);
   const title = keepsTitle ? known?.title : entry.title;
   entries.set(sessionId, { ...known, ...entry, title, renamed: known?.renamed || entry.renamed });
-}
-
-function parseEntry(line: string): (IndexEntry & { deleted?: unknown }) | null {
-  try {
-    const value = JSON.parse(line);
-    return isRecord(value) && value.sessionId && typeof value.sessionId === 'string' ? (value as never) : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, installPath, readJson, replaceFile, resolveInside } from '#common';
+import { describeError, installPath, readJson, replaceJson, resolveInside } from '#common';
 import type { WorkspaceEntry } from '#contracts/sessions';
 import { readWorkspaceDir } from '#runtime';
 
@@ -17,7 +17,7 @@ export function readWorkspace(): string {
 /** Chooses the folder that the agent works in from its next turn on; false when there is no such folder. */
 export function chooseWorkspace(folder: string): boolean {
   if (!fs.statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return false;
-  replaceFile(workspaceFile(), JSON.stringify({ path: folder }, null, 2));
+  replaceJson(workspaceFile(), { path: folder });
   return true;
 }
 

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, isRecord } from '#common';
+import { asRecord, installPath } from '#common';
 import { blockText, type SessionRecord } from '#runtime';
 
 /** A session of the agent runtime on disk: a folder of its own with one file in it. */
@@ -47,9 +47,9 @@ export type Spoken = { role: 'user'; text: string } | { role: 'assistant'; text:
 /** What was said in a session. Steps of the agent that only call tools say nothing. */
 export function spokenIn(events: SessionRecord[]): Spoken[] {
   return events.flatMap(({ type, data }): Spoken[] => {
-    if (!isRecord(data)) return [];
-    if (type === 'user/message') return [{ role: 'user', text: blockText(data.content) }];
-    const text = type === 'assistant/message' && isRecord(data.message) ? blockText(data.message.content) : '';
-    return text ? [{ role: 'assistant', text, usage: data.usage ?? null }] : [];
+    const { content, message, usage } = asRecord(data);
+    if (type === 'user/message') return [{ role: 'user', text: blockText(content) }];
+    const text = type === 'assistant/message' ? blockText(asRecord(message).content) : '';
+    return text ? [{ role: 'assistant', text, usage: usage ?? null }] : [];
   });
 }

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { isAbsent } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
 import {
@@ -286,7 +287,7 @@ class SqliteBackend implements StoreBackend {
 }
 
 function jsonOrNull(value: unknown): string | null {
-  return value === null || value === undefined ? null : JSON.stringify(value);
+  return isAbsent(value) ? null : JSON.stringify(value);
 }
 
 function columnValue(value: unknown): SQLInputValue {

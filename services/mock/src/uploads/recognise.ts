@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, replaceFile, resolveInside, runChild } from '#common';
+import { cutUnits, installPath, replaceFile, resolveInside, runChild } from '#common';
 import { readWorkspaceDir } from '#runtime';
 
 const TIME_LIMIT_MS = 30_000;
@@ -70,7 +70,7 @@ async function runScript(image: string): Promise<Run> {
   if (!fs.existsSync(script)) return { ...nothing, error: 'ocr_script_missing' };
   const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script, image];
   const run = await runChild('powershell', args, { timeoutMs: TIME_LIMIT_MS, maxOutput: MAX_OUTPUT, stopAtMax: true });
-  const stderr = run.stderr.slice(0, STDERR_MAX) || null;
+  const stderr = cutUnits(run.stderr, STDERR_MAX) || null;
   if (!run.ok && !run.stdout) {
     const reason = run.timedOut ? 'timeout' : run.stopped ? 'too much output' : `exit code ${run.code}`;
     return { ...nothing, error: run.error || reason, stderr };

@@ -5,7 +5,6 @@ import type { AttachmentKind } from '#contracts/chat';
 import { readWorkspaceDir } from '#runtime';
 
 export const UPLOAD_MAX_BYTES = 25 * 1024 * 1024;
-export const UPLOAD_KINDS: AttachmentKind[] = ['image', 'video', 'audio', 'text', 'file'];
 
 const NAME_MAX = 80;
 const FORBIDDEN = /[\\/:*?"<>|]/g;

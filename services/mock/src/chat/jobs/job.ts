@@ -2,7 +2,6 @@ import type {
   AskLogEntry,
   AskQuestion,
   AskReason,
-  AskResult,
   AskStatus,
   ChatEvent,
   ChatStreamEvent,
@@ -46,7 +45,8 @@ export interface ChatJob {
 
 export interface JobQuestion extends AskQuestion {
   answeredAt?: number;
-  waiters: Set<(result: AskResult) => void>;
+  /** Each takes itself out when it is woken. */
+  waiters: Set<() => void>;
   deadline?: NodeJS.Timeout;
 }
 
@@ -113,7 +113,5 @@ export function settleQuestion(
   job.askLog.push({ id, status, header, question: asked, options, selected, text, reason, page, answeredAt });
   if (job.askLog.length > ASK_LOG_MAX) job.askLog.shift();
   emit(job, { kind: 'ask_done', qid: id, status, selected, text, reason });
-  const waiters = [...question.waiters];
-  question.waiters.clear();
-  for (const wake of waiters) wake({ qid: id, status, selected, text, reason });
+  for (const wake of question.waiters) wake();
 }

@@ -1,4 +1,4 @@
-import { cutUnits, isRecord, textOf } from '#common';
+import { asRecord, cutUnits, recordsIn, textOf } from '#common';
 import type { AskOption, AskQuestion, AskResult } from '#contracts/chat';
 import { type ChatJob, emit, type JobQuestion, settleQuestion } from './job.ts';
 
@@ -44,7 +44,7 @@ function askTimeout(value: unknown): number {
 
 function questionOf(id: string, request: Record<string, unknown>, timeoutMs: number): JobQuestion {
   const createdAt = Date.now();
-  const page = isRecord(request.page) ? request.page : {};
+  const page = asRecord(request.page);
   return {
     id,
     createdAt,
@@ -64,9 +64,7 @@ function questionOf(id: string, request: Record<string, unknown>, timeoutMs: num
 }
 
 function optionsOf(value: unknown): AskOption[] {
-  if (!Array.isArray(value)) return [];
-  return value
-    .filter(isRecord)
+  return recordsIn(value)
     .map((option) => ({
       label: cutUnits(textOf(option.label), 80),
       description: cutUnits(textOf(option.description), 240),
@@ -119,19 +117,21 @@ function chosenOptions(value: unknown, count: number): number[] {
 export function waitForQuestion(job: ChatJob, qid: string, timeoutMs = 25_000): Promise<AskResult> {
   const question = findQuestion(job, qid);
   if (!question) return Promise.resolve({ qid, status: 'not_found', selected: [], text: '', reason: '' });
-  const { id, status, selected, text, reason } = question;
-  if (status !== 'waiting') return Promise.resolve({ qid: id, status, selected, text, reason });
+  if (question.status !== 'waiting') return Promise.resolve(resultOf(question));
   return new Promise((resolve) => {
-    const settle = (result: AskResult) => {
+    const wake = () => {
       clearTimeout(timer);
-      question.waiters.delete(settle);
-      resolve(result);
+      question.waiters.delete(wake);
+      resolve(resultOf(question));
     };
-    const nothingYet: AskResult = { qid: id, status: 'waiting', selected: [], text: '', reason: '' };
-    const timer = setTimeout(settle, Math.max(1000, timeoutMs), nothingYet);
+    const timer = setTimeout(wake, Math.max(1000, timeoutMs));
     timer.unref();
-    question.waiters.add(settle);
+    question.waiters.add(wake);
   });
+}
+
+function resultOf({ id: qid, status, selected, text, reason }: JobQuestion): AskResult {
+  return { qid, status, selected, text, reason };
 }
 
 function findQuestion(job: ChatJob, qid: string): JobQuestion | undefined {

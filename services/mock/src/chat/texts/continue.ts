@@ -1,4 +1,4 @@
-import { asRecord } from '#common';
+import { asRecord, isAbsent } from '#common';
 import { CONTINUE_PATHS_MAX, CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { Refusal } from './refusal.ts';
 
@@ -48,7 +48,7 @@ export function normalizeContinue(body: unknown): ContinueContext | Refusal {
 }
 
 function isFlag(value: unknown): boolean {
-  return value === undefined || value === null || typeof value === 'boolean';
+  return isAbsent(value) || typeof value === 'boolean';
 }
 
 /** The usable paths, each once, and the number of those that were refused or too many. */

@@ -1,10 +1,9 @@
-import { cutUnits, isRecord, textOf } from '#common';
-import type { AttachmentKind, AttachmentMeta } from '#contracts/chat';
+import { cutUnits, recordsIn, textOf } from '#common';
+import { ATTACHMENT_KINDS, type AttachmentMeta } from '#contracts/chat';
 
 const MAX_ATTACHMENTS = 20;
 const USER_TEXT_MAX = 20_000;
 const TITLE_MAX = 60;
-const KINDS: AttachmentKind[] = ['image', 'video', 'audio', 'text', 'file'];
 
 /** The lines that a page adds to a prompt for the model: files of the user's, and the text recognised in images. */
 const ATTACH_RE = /【附件\d+】(.+?)（(\w+)，([^）]+)）路径：(.+)/g;
@@ -42,12 +41,11 @@ export function extractAttachments(text: string): AttachmentMeta[] {
 /** The attachments that a page sent beside the prompt. */
 export function normalizeAttachments(list: unknown): AttachmentMeta[] {
   const found: AttachmentMeta[] = [];
-  for (const entry of Array.isArray(list) ? list : []) {
+  for (const entry of recordsIn(list)) {
     if (found.length === MAX_ATTACHMENTS) break;
-    if (!isRecord(entry)) continue;
     const path = cutUnits(textOf(entry.path), 500);
     if (!fileName(path)) continue;
-    const kind = KINDS.find((known) => known === textOf(entry.kind)) ?? 'file';
+    const kind = ATTACHMENT_KINDS.find((known) => known === textOf(entry.kind)) ?? 'file';
     const sizeLabel = textOf(entry.sizeLabel) || (Number(entry.size) > 0 ? humanSize(Number(entry.size)) : '');
     found.push(attachment({ path, name: cutUnits(textOf(entry.name), 200), kind, sizeLabel }));
   }

@@ -1,4 +1,4 @@
-import { cutPoints } from '#common';
+import { cutPoints, isAbsent } from '#common';
 import type { Refusal } from './refusal.ts';
 
 /** Stands before a stored answer that is a plan. Pages never see it: the replay turns it into a field. */
@@ -21,7 +21,7 @@ export function splitPlan(text: string): { plan: boolean; text: string } {
 
 /** Anything but a clear yes or no is refused: a page that asked for a plan must never get a turn that uses tools. */
 export function normalizePlanFlag(value: unknown): { plan: boolean } | Refusal {
-  if (value === undefined || value === null) return { plan: false };
+  if (isAbsent(value)) return { plan: false };
   return typeof value === 'boolean' ? { plan: value } : { error: 'bad_plan', message: 'plan 只接受 true / false' };
 }
 
