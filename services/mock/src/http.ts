@@ -22,11 +22,6 @@ export function rawRoute(method: string, path: string, handle: RouteSpec['handle
   return { method, path, raw: true, handle };
 }
 
-/** The usual success of a raw route. */
-export function sendOk(res: ServerResponse, data?: unknown): void {
-  sendJson(res, 200, successOf(data));
-}
-
 export function sseHeaders(headers: OutgoingHttpHeaders = {}): OutgoingHttpHeaders {
   return { ...EVENT_STREAM_HEADERS, 'access-control-allow-origin': ACAO, ...headers };
 }

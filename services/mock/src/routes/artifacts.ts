@@ -10,7 +10,7 @@ import {
   textOf,
 } from '#common';
 import type { LocateReply } from '#contracts/outcomes';
-import { sendJson, sendOk } from '../http.ts';
+import { rawRoute, sendJson, successOf } from '../http.ts';
 import {
   type ArtifactRefusal,
   artifactMeta,
@@ -25,11 +25,11 @@ import {
 import { cleanUpArtifacts } from '../outcomes/artifact-cleanup.ts';
 
 export const routes: RouteSpec[] = [
-  { method: 'GET', path: '/artifacts/:id', raw: true, handle: describe },
-  { method: 'GET', path: '/artifacts/:id/content', raw: true, handle: download },
-  { method: 'GET', path: '/artifacts/:id/preview', raw: true, handle: preview },
-  { method: 'GET', path: '/artifacts/:id/locate', raw: true, handle: locate },
-  { method: 'POST', path: '/artifacts/cleanup', raw: true, handle: cleanUp },
+  rawRoute('GET', '/artifacts/:id', describe),
+  rawRoute('GET', '/artifacts/:id/content', download),
+  rawRoute('GET', '/artifacts/:id/preview', preview),
+  rawRoute('GET', '/artifacts/:id/locate', locate),
+  rawRoute('POST', '/artifacts/cleanup', cleanUp),
 ];
 
 type Refusal = { code: ArtifactRefusal['code'] | 'bad_range' | 'forbidden' | 'locate_disabled'; message: string };
@@ -152,6 +152,6 @@ async function locate({ req, res, params }: RouteContext): Promise<void> {
 
 async function cleanUp({ res, body }: RouteContext): Promise<void> {
   const outcome = await cleanUpArtifacts(textOf(body?.sessionId));
-  if (outcome.ok) sendOk(res, outcome.data);
+  if (outcome.ok) sendJson(res, 200, successOf(outcome.data));
   else refuse(res, outcome);
 }

@@ -1,21 +1,12 @@
-import type { ServerResponse } from 'node:http';
 import type { RouteSpec } from '#common';
-import { sendJson } from '../http.ts';
 import { changeDiff, type ReviewRefusal, turnChanges } from '../outcomes/change-review.ts';
+import { type Answer, answerRoute } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
-  {
-    method: 'GET',
-    path: '/sessions/:id/turns/:turnId/changes',
-    raw: true,
-    handle: async ({ res, params }) => answer(res, await turnChanges(params.id!, params.turnId!)),
-  },
-  {
-    method: 'GET',
-    path: '/changes/:changeId/diff',
-    raw: true,
-    handle: async ({ res, params }) => answer(res, await changeDiff(params.changeId!)),
-  },
+  answerRoute('GET', '/sessions/:id/turns/:turnId/changes', async ({ params }) =>
+    answerOf(await turnChanges(params.id!, params.turnId!)),
+  ),
+  answerRoute('GET', '/changes/:changeId/diff', async ({ params }) => answerOf(await changeDiff(params.changeId!))),
 ];
 
 const STATUS_BY_CODE: Partial<Record<ReviewRefusal['code'], number>> = {
@@ -30,7 +21,8 @@ const STATUS_BY_CODE: Partial<Record<ReviewRefusal['code'], number>> = {
   too_large: 413,
 };
 
-function answer(res: ServerResponse, outcome: { ok: true; data: unknown } | ReviewRefusal): void {
-  if (outcome.ok) sendJson(res, 200, outcome.data);
-  else sendJson(res, STATUS_BY_CODE[outcome.code] ?? 400, { code: outcome.code, message: outcome.message });
+function answerOf(outcome: { ok: true; data: unknown } | ReviewRefusal): Answer {
+  if (outcome.ok) return { status: 200, body: outcome.data };
+  const { code, message } = outcome;
+  return { status: STATUS_BY_CODE[code] ?? 400, body: { code, message } };
 }

@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { asRecord, type RouteContext, type RouteSpec, textOf } from '#common';
 import { stopJob } from '#runtime';
 import type { ChatJob } from '../chat/jobs/job.ts';
@@ -13,58 +12,60 @@ import {
 import { cancelJob, getJob, latestJobForSession } from '../chat/jobs/registry.ts';
 import { pipeJobEvents } from '../chat/jobs/stream.ts';
 import { jobSummary } from '../chat/jobs/summary.ts';
-import { sendJson, sendOk } from '../http.ts';
+import { rawRoute } from '../http.ts';
+import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
-  { method: 'GET', path: '/chat/jobs/latest', raw: true, handle: sendLatest },
-  jobRoute('GET', '/chat/jobs/:id', (job, { res, query }) =>
-    sendOk(res, { job: jobSummary(job, { snapshot: query.snapshot === '1' }) }),
+  answerRoute('GET', '/chat/jobs/latest', latest),
+  jobRoute('GET', '/chat/jobs/:id', (job, { query }) =>
+    success({ job: jobSummary(job, { snapshot: query.snapshot === '1' }) }),
   ),
-  {
-    ...jobRoute('GET', '/chat/jobs/:id/events', (job, { res, query }) => pipeJobEvents(job, res, Number(query.from))),
-    stream: true,
-  },
+  { ...rawRoute('GET', '/chat/jobs/:id/events', sendEvents), stream: true },
   jobRoute('POST', '/chat/jobs/:id/cancel', cancel),
-  jobRoute('POST', '/chat/jobs/:id/ask', (job, { res, body }) => sendOutcome(res, askQuestion(job, fieldsOf(body)))),
+  jobRoute('POST', '/chat/jobs/:id/ask', (job, { body }) => answerOf(askQuestion(job, asRecord(body)))),
   jobRoute('GET', '/chat/jobs/:id/ask/:qid', awaitAnswer),
-  jobRoute('POST', '/chat/jobs/:id/answer', (job, { res, body }) =>
-    sendOutcome(res, answerQuestion(job, textOf(body?.qid), fieldsOf(body))),
+  jobRoute('POST', '/chat/jobs/:id/answer', (job, { body }) =>
+    answerOf(answerQuestion(job, textOf(body?.qid), asRecord(body))),
   ),
-  jobRoute('POST', '/chat/jobs/:id/skip', (job, { res, body }) =>
-    sendOutcome(res, skipQuestion(job, textOf(body?.qid))),
-  ),
+  jobRoute('POST', '/chat/jobs/:id/skip', (job, { body }) => answerOf(skipQuestion(job, textOf(body?.qid)))),
 ];
 
-function jobRoute(method: string, path: string, handle: (job: ChatJob, ctx: RouteContext) => unknown): RouteSpec {
-  return {
-    method,
-    path,
-    raw: true,
-    handle(ctx) {
-      const job = getJob(ctx.params.id ?? '');
-      return job ? handle(job, ctx) : sendJson(ctx.res, 404, { code: 4404, message: 'job_not_found' });
-    },
-  };
+const NO_JOB = refuse(404, 'job_not_found');
+
+function jobRoute(
+  method: string,
+  path: string,
+  answer: (job: ChatJob, ctx: RouteContext) => Answer | Promise<Answer>,
+): RouteSpec {
+  return answerRoute(method, path, (ctx) => {
+    const job = getJob(ctx.params.id!);
+    return job ? answer(job, ctx) : NO_JOB;
+  });
 }
 
-function sendLatest({ res, query }: RouteContext): void {
+function latest({ query }: RouteContext): Answer {
   const job = latestJobForSession(query.sessionId ?? '');
-  sendOk(res, { job: job && jobSummary(job) });
+  return success({ job: job && jobSummary(job) });
 }
 
-function cancel(job: ChatJob, { res }: RouteContext): void {
+async function sendEvents({ res, params, query }: RouteContext): Promise<void> {
+  const job = getJob(params.id!);
+  if (job) await pipeJobEvents(job, res, Number(query.from));
+  else sendAnswer(res, NO_JOB);
+}
+
+function cancel(job: ChatJob): Answer {
   const wasRunning = cancelJob(job);
   const stopped = wasRunning && stopJob(job.id);
-  sendOk(res, { job: jobSummary(job), wasRunning, stopped });
+  return success({ job: jobSummary(job), wasRunning, stopped });
 }
 
 /** Holds the request until the question is settled, or for `wait` seconds; then the caller asks again. */
-async function awaitAnswer(job: ChatJob, { res, query, params }: RouteContext): Promise<void> {
+async function awaitAnswer(job: ChatJob, { query, params }: RouteContext): Promise<Answer> {
   const seconds = Math.min(Number(query.wait) || 25, 55);
-  const result = await waitForQuestion(job, params.qid ?? '', seconds * 1000);
-  if (result.status === 'not_found') return sendJson(res, 404, { code: 4404, message: 'question_not_found' });
-  const status = result.status === 'waiting' ? 202 : 200;
-  sendJson(res, status, { code: 0, message: 'success', data: { result } });
+  const result = await waitForQuestion(job, params.qid!, seconds * 1000);
+  if (result.status === 'not_found') return refuse(404, 'question_not_found');
+  return success({ result }, result.status === 'waiting' ? 202 : 200);
 }
 
 const REFUSAL_STATUS: Partial<Record<AskRefusal, number>> = {
@@ -75,12 +76,11 @@ const REFUSAL_STATUS: Partial<Record<AskRefusal, number>> = {
   question_not_found: 404,
 };
 
-function sendOutcome(res: ServerResponse, outcome: AskOutcome): void {
+function answerOf(outcome: AskOutcome): Answer {
   const { question } = outcome;
-  if (outcome.ok) sendOk(res, { question });
-  else sendJson(res, REFUSAL_STATUS[outcome.code] ?? 400, { code: 4400, message: outcome.code, data: { question } });
-}
-
-function fieldsOf(body: unknown): Record<string, unknown> {
-  return asRecord(body);
+  if (outcome.ok) return success({ question });
+  return {
+    status: REFUSAL_STATUS[outcome.code] ?? 400,
+    body: { code: 4400, message: outcome.code, data: { question } },
+  };
 }

@@ -10,15 +10,15 @@ import { isRefusal } from '../chat/texts/refusal.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
-import { sendPlain, sseHeaders, successOf } from '../http.ts';
+import { rawRoute, sendPlain, sseHeaders, successOf } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
 
 export const routes: RouteSpec[] = [
-  { method: 'POST', path: '/chat/stream', raw: true, stream: true, handle: streamTurn },
-  { method: 'POST', path: '/chat', raw: true, handle: answerOnce },
-  { method: 'GET', path: '/chat/health', raw: true, handle: ({ res }) => sendPlain(res, 200, successOf(chatHealth())) },
+  { ...rawRoute('POST', '/chat/stream', streamTurn), stream: true },
+  rawRoute('POST', '/chat', answerOnce),
+  rawRoute('GET', '/chat/health', ({ res }) => sendPlain(res, 200, successOf(chatHealth()))),
 ];
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {

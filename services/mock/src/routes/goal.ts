@@ -1,4 +1,3 @@
-import type { ServerResponse } from 'node:http';
 import { describeError, type RouteContext, type RouteSpec, textOf } from '#common';
 import { parseGoalVerdict } from '#contracts/goal-verdict';
 import { GOAL_MAX_ROUNDS, type GoalReply, type GoalRoundReply, type SessionGoal } from '#contracts/goals';
@@ -12,14 +11,14 @@ import {
   recordRound,
   updateGoal,
 } from '../goals/goal-store.ts';
-import { rawRoute, sendJson, sendOk } from '../http.ts';
+import { type Answer, answerRoute, success } from '../plane/answer.ts';
 
 export const routes: RouteSpec[] = [
-  rawRoute('GET', '/goal/verdict', ({ res, query }) => sendOk(res, parseGoalVerdict(query.text ?? ''))),
-  rawRoute('GET', '/sessions/:id/goal', async ({ res, params }) => sendOk(res, replyOf(await readGoal(params.id!)))),
-  rawRoute('POST', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标保存失败', () => create(ctx), CREATE_REFUSALS)),
-  rawRoute('PATCH', '/sessions/:id/goal', (ctx) => answer(ctx.res, '目标更新失败', () => change(ctx))),
-  rawRoute('POST', '/sessions/:id/goal/round', (ctx) => answer(ctx.res, '轮次记录失败', () => addRound(ctx))),
+  answerRoute('GET', '/goal/verdict', ({ query }) => success(parseGoalVerdict(query.text ?? ''))),
+  answerRoute('GET', '/sessions/:id/goal', async ({ params }) => success(replyOf(await readGoal(params.id!)))),
+  answerRoute('POST', '/sessions/:id/goal', (ctx) => answerOf('目标保存失败', create(ctx), CREATE_REFUSALS)),
+  answerRoute('PATCH', '/sessions/:id/goal', (ctx) => answerOf('目标更新失败', change(ctx))),
+  answerRoute('POST', '/sessions/:id/goal/round', (ctx) => answerOf('轮次记录失败', addRound(ctx))),
 ];
 
 async function create({ req, params, body }: RouteContext): Promise<GoalReply> {
@@ -67,21 +66,16 @@ const CREATE_REFUSALS: Refusals = {
   objective_required: { status: 400, message: '先写一句"要达成什么"' },
 };
 
-async function answer(
-  res: ServerResponse,
-  failed: string,
-  act: () => Promise<GoalReply>,
-  refusals = REFUSALS,
-): Promise<void> {
+async function answerOf(failed: string, reply: Promise<GoalReply>, refusals = REFUSALS): Promise<Answer> {
   try {
-    sendOk(res, await act());
+    return success(await reply);
   } catch (error) {
     if (!(error instanceof GoalRefusal)) {
       const code = 'goal_write_failed';
-      return sendJson(res, 500, { code, reason: code, message: `${failed}：${describeError(error)}` });
+      return { status: 500, body: { code, reason: code, message: `${failed}：${describeError(error)}` } };
     }
     const { code, goal } = error;
     const { status, message } = refusals[code];
-    sendJson(res, status, { code, reason: code, message, ...(goal ? { goal: goalView(goal) } : {}) });
+    return { status, body: { code, reason: code, message, ...(goal ? { goal: goalView(goal) } : {}) } };
   }
 }

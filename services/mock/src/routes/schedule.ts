@@ -1,7 +1,6 @@
-import type { ServerResponse } from 'node:http';
 import { describeError, type RouteContext, type RouteSpec, textOf } from '#common';
 import type { DueList } from '#contracts/schedules';
-import { rawRoute, sendJson, sendOk } from '../http.ts';
+import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import {
   consumeDue,
   notePresence,
@@ -27,28 +26,28 @@ import {
 } from '../schedules/schedule-tasks.ts';
 
 export const routes: RouteSpec[] = [
-  rawRoute('GET', '/schedules', ({ res }) => sendOk(res, listTasks())),
-  rawRoute('GET', '/schedules/validate', ({ res, query }) => sendOk(res, checkExpression(query.expr ?? ''))),
-  rawRoute('GET', '/schedules/due', ({ res, query }) => sendOk(res, takeDue(query.sessionId ?? ''))),
-  rawRoute('POST', '/client/presence', notePage),
-  rawRoute('POST', '/schedules', ({ res, body }) => answer(res, createTask(body ?? {}))),
-  rawRoute('PUT', '/schedules/:id', ({ res, params, body }) => answer(res, editTask(params.id!, body ?? {}))),
-  rawRoute('DELETE', '/schedules/:id', ({ res, params }) =>
-    removeSchedule(params.id!) ? sendOk(res, { removed: true }) : refuse(res, NOT_FOUND),
+  answerRoute('GET', '/schedules', () => success(listTasks())),
+  answerRoute('GET', '/schedules/validate', ({ query }) => success(checkExpression(query.expr ?? ''))),
+  answerRoute('GET', '/schedules/due', ({ query }) => success(takeDue(query.sessionId ?? ''))),
+  answerRoute('POST', '/client/presence', notePage),
+  answerRoute('POST', '/schedules', ({ body }) => answerOf(createTask(body ?? {}))),
+  answerRoute('PUT', '/schedules/:id', ({ params, body }) => answerOf(editTask(params.id!, body ?? {}))),
+  answerRoute('DELETE', '/schedules/:id', ({ params }) =>
+    removeSchedule(params.id!) ? success({ removed: true }) : answerOf(NOT_FOUND),
   ),
-  rawRoute('POST', '/schedules/:id/run', ({ res, params }) =>
-    answer(res, runTask(params.id!), { note: '已排入执行队列，回到对话页会立刻跑一轮' }),
+  answerRoute('POST', '/schedules/:id/run', ({ params }) =>
+    answerOf(runTask(params.id!), { note: '已排入执行队列，回到对话页会立刻跑一轮' }),
   ),
-  rawRoute('POST', '/schedules/:id/enable', ({ res, params, body }) =>
-    answer(res, enableTask(params.id!, Boolean(body?.enabled))),
+  answerRoute('POST', '/schedules/:id/enable', ({ params, body }) =>
+    answerOf(enableTask(params.id!, Boolean(body?.enabled))),
   ),
-  rawRoute('POST', '/schedules/:id/report', ({ res, params, body }) => {
+  answerRoute('POST', '/schedules/:id/report', ({ params, body }) => {
     const item = reportRun(params.id!, body ?? {});
-    answer(res, item ? { ok: true, item } : NOT_FOUND);
+    return answerOf(item ? { ok: true, item } : NOT_FOUND);
   }),
-  rawRoute('POST', '/schedules/reset-runner', ({ res }) => {
+  answerRoute('POST', '/schedules/reset-runner', () => {
     resetRunnerState();
-    sendOk(res, runnerState());
+    return success(runnerState());
   }),
 ];
 
@@ -62,19 +61,14 @@ function takeDue(sessionId: string): DueList {
 }
 
 /** The chat page says that it is open; what has come due need not wait for the next step of the timer. */
-function notePage({ res, body }: RouteContext): void {
+function notePage({ body }: RouteContext): Answer {
   notePresence(textOf(body?.sessionId));
   try {
     tickOnce({ present: true });
   } catch (error) {
     console.warn(`[davudov-schedule] 心跳触发的一拍失败：${describeError(error)}`);
   }
-  sendOk(res, runnerState());
-}
-
-function answer(res: ServerResponse, outcome: TaskOutcome, more: { note?: string } = {}): void {
-  if (outcome.ok) sendOk(res, { item: taskView(outcome.item), ...more });
-  else refuse(res, outcome);
+  return success(runnerState());
 }
 
 const STATUS: Partial<Record<TaskRefusal['reason'], number>> = {
@@ -83,7 +77,8 @@ const STATUS: Partial<Record<TaskRefusal['reason'], number>> = {
   too_many_schedules: 409,
 };
 
-function refuse(res: ServerResponse, { ok: _, ...refusal }: TaskRefusal): void {
-  const status = STATUS[refusal.reason] ?? 400;
-  sendJson(res, status, { code: 4000 + status, ...refusal });
+function answerOf(outcome: TaskOutcome, more: { note?: string } = {}): Answer {
+  if (outcome.ok) return success({ item: taskView(outcome.item), ...more });
+  const { ok: _, message, ...why } = outcome;
+  return refuse(STATUS[why.reason] ?? 400, message, why);
 }
