@@ -5,7 +5,8 @@ import type { GuardKind, TurnEvent, TurnSuccess } from '#contracts/turns';
 import { readWorkspaceDir } from '../launch/engine.ts';
 import { countChars, MODES, type ModeId, overBudget, truncateToBudget } from '../modes/modes.ts';
 
-const DETAIL_FOLDER = '详细回答';
+/** Where answers that were too long for their reply mode are saved, in the workspace. */
+export const DETAIL_FOLDER = '详细回答';
 
 export interface GuardContext {
   mode: ModeId;

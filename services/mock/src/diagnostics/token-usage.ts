@@ -17,7 +17,7 @@ export interface TokenUsage {
 /** What the agent runtime recorded in its session files. */
 export async function tokenUsage(since: number): Promise<TokenUsage[]> {
   const found: TokenUsage[] = [];
-  for (const file of sessionFiles()) {
+  for (const { file } of sessionFolders(sessionsRootOf())) {
     const { mtimeMs } = await fs.promises.stat(file).catch(() => ({ mtimeMs: 0 }));
     if (mtimeMs < since) continue; // what it holds is older still
     found.push(...(await answersIn(file)).filter(({ at }) => at >= since));
@@ -37,11 +37,6 @@ const answersIn = cachedFile(async (file): Promise<TokenUsage[]> => {
   }
   return found;
 });
-
-function sessionFiles(): string[] {
-  const root = sessionsRootOf();
-  return fs.existsSync(root) ? [...sessionFolders(root)].map(({ file }) => file) : [];
-}
 
 function usageOf({ type, time, data }: SessionRecord): TokenUsage[] {
   if (type !== 'assistant/message' || !isRecord(data) || !isRecord(data.usage)) return [];

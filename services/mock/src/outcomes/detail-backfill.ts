@@ -2,13 +2,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { MessageRow } from '#contracts/sessions';
+import { DETAIL_FOLDER } from '#runtime';
 import type { ChatStore } from '../store/index.ts';
 import { type CheckedFile, checkArtifactFile, inspectArtifactFile } from './file-check.ts';
 
 /** Once a session has a value under this key and its id, records of old answers are never brought back into it. */
 export const BACKFILL_TOMBSTONE_PREFIX = 'artifacts_backfill_off:';
-/** Where the runtime host saves answers that were too long for their reply mode. */
-const DETAIL_DIR = '详细回答';
 /** How long after the start of its turn a file may have been saved. */
 const BACKFILL_WINDOW_MS = 15 * 60_000;
 const MAX_DETAIL_SCAN = 2000;
@@ -77,7 +76,7 @@ function detailFilesOf(sessionId: string, workspace: string): DetailFile[] {
     .slice(0, MAX_DETAIL_SCAN)
     .flatMap(([name, day, hour, minute, second]) => {
       const at = Date.parse(`${day}T${hour}:${minute}:${second}Z`);
-      const check = at ? checkArtifactFile({ workspace, candidate: `${DETAIL_DIR}/${name}` }) : null;
+      const check = at ? checkArtifactFile({ workspace, candidate: `${DETAIL_FOLDER}/${name}` }) : null;
       return check?.ok ? [{ at, file: check.file }] : [];
     });
 }
@@ -85,7 +84,7 @@ function detailFilesOf(sessionId: string, workspace: string): DetailFile[] {
 function listDetailNames(workspace: string): string[] {
   try {
     return fs
-      .readdirSync(path.resolve(workspace, DETAIL_DIR), { withFileTypes: true })
+      .readdirSync(path.resolve(workspace, DETAIL_FOLDER), { withFileTypes: true })
       .filter((entry) => entry.isFile() && DETAIL_NAME_RE.test(entry.name))
       .map((entry) => entry.name)
       .sort();

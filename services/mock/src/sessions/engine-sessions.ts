@@ -92,13 +92,11 @@ async function sessionFiles(): Promise<FoundFile[]> {
 
 async function look(root: string): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
-  if (fs.existsSync(root)) {
-    const rest = breather();
-    for (const folder of sessionFolders(root)) {
-      const stat = fs.statSync(folder.file, { throwIfNoEntry: false });
-      if (stat) files.push({ ...folder, updatedAt: stat.mtimeMs, size: stat.size });
-      await rest();
-    }
+  const rest = breather();
+  for (const folder of sessionFolders(root)) {
+    const stat = fs.statSync(folder.file, { throwIfNoEntry: false });
+    if (stat) files.push({ ...folder, updatedAt: stat.mtimeMs, size: stat.size });
+    await rest();
   }
   files.sort((a, b) => b.updatedAt - a.updatedAt);
   lastLook = { root, files, endedAt: Date.now() };

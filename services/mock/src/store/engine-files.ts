@@ -18,9 +18,10 @@ export function engineSessionsRoot(): string {
 
 /**
  * The sessions under the runtime's sessions folder, which has one folder for each working folder. What cannot be
- * listed is passed over; only the sessions folder itself must be readable.
+ * listed is passed over; only the sessions folder itself must be readable when there is one.
  */
 export function* sessionFolders(root: string): Generator<SessionFolder> {
+  if (!fs.existsSync(root)) return;
   for (const scope of foldersIn(fs.readdirSync(root, { withFileTypes: true }))) {
     for (const name of foldersIn(list(path.join(root, scope)))) {
       const dir = path.join(root, scope, name);
