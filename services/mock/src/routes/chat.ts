@@ -22,7 +22,7 @@ export const routes: RouteSpec[] = [
 ];
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
-  const knownSkills = listSkills().map(({ id }) => id);
+  const knownSkills = () => listSkills().map(({ id }) => id);
   const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills };
   const turn = readTurn(asRecord(body), requester);
   if (isRefusal(turn)) {

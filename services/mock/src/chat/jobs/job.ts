@@ -30,21 +30,18 @@ export interface ChatJob {
   /** The first `MAX_EVENTS` events; an event stands at the position `seq` - 1. */
   events: ChatStreamEvent[];
   lastSeq: number;
-  dropped: number;
   text: string;
   textTruncated: boolean;
   timeline: TraceStep[];
   agents: Map<string, JobAgent>;
   questions: Map<string, JobQuestion>;
   askLog: AskLogEntry[];
-  questionSeq: number;
   /** The question that waits for the user. */
   pending: string | null;
   subs: Set<(event: ChatStreamEvent) => void>;
 }
 
 export interface JobQuestion extends AskQuestion {
-  answeredAt?: number;
   /** Each takes itself out when it is woken. */
   waiters: Set<() => void>;
   deadline?: NodeJS.Timeout;
@@ -54,7 +51,6 @@ export interface JobQuestion extends AskQuestion {
 export function emit(job: ChatJob, event: ChatEvent): ChatStreamEvent {
   const stamped: ChatStreamEvent = { ...event, seq: ++job.lastSeq, t: Date.now() - job.at };
   if (job.events.length < MAX_EVENTS) job.events.push(stamped);
-  else job.dropped++;
   noteProgress(job, stamped);
   if (stamped.kind === 'done') endJob(job, stamped.ok);
   for (const tell of [...job.subs]) {
@@ -102,14 +98,14 @@ export function settleQuestion(
   { selected = [], text = '', reason = '' }: { selected?: number[]; text?: string; reason?: AskReason } = {},
 ): void {
   if (question.status !== 'waiting') return;
-  const answeredAt = Date.now();
-  Object.assign(question, { status, answeredAt, selected, text, reason });
+  Object.assign(question, { status, selected, text, reason });
   clearTimeout(question.deadline);
   if (job.pending === question.id) {
     job.pending = null;
     if (job.status === 'running') job.phase = '';
   }
   const { id, header, question: asked, options, page } = question;
+  const answeredAt = Date.now();
   job.askLog.push({ id, status, header, question: asked, options, selected, text, reason, page, answeredAt });
   if (job.askLog.length > ASK_LOG_MAX) job.askLog.shift();
   emit(job, { kind: 'ask_done', qid: id, status, selected, text, reason });

@@ -27,7 +27,7 @@ export function askQuestion(job: ChatJob, request: Record<string, unknown>): Ask
   if (!textOf(request.question)) return refuse('question_required');
 
   const timeoutMs = askTimeout(request.timeoutMs);
-  const question = questionOf(`q_${job.id}_${++job.questionSeq}`, request, timeoutMs);
+  const question = questionOf(`q_${job.id}_${job.questions.size + 1}`, request, timeoutMs);
   job.questions.set(question.id, question);
   job.pending = question.id;
   job.phase = 'waiting_user';
@@ -144,6 +144,6 @@ function refuse(code: AskRefusal, question?: JobQuestion): AskOutcome & { ok: fa
 
 /** A question without what only the gateway needs of it. */
 export function publicQuestion(question: JobQuestion): AskQuestion {
-  const { waiters, deadline, answeredAt, ...rest } = question;
+  const { waiters, deadline, ...rest } = question;
   return rest;
 }

@@ -10,7 +10,7 @@ const TRACE_RESULT_MAX = 1024;
 
 /** Where a job stands. The snapshot adds what it has produced, for a page that comes back to it. */
 export function jobSummary(job: ChatJob, options: { snapshot?: boolean } = {}): JobSummary {
-  const { id, sessionId, status, at, endedAt, phase, steps, chars, lastSeq, dropped, message } = job;
+  const { id, sessionId, status, at, endedAt, phase, steps, chars, lastSeq, message } = job;
   const question = job.pending ? job.questions.get(job.pending) : undefined;
   return {
     id,
@@ -26,7 +26,7 @@ export function jobSummary(job: ChatJob, options: { snapshot?: boolean } = {}): 
     lastSeq,
     firstSeq: job.events[0]?.seq ?? 0,
     events: job.events.length,
-    dropped,
+    dropped: lastSeq - job.events.length,
     message,
     cancellable: status === 'running',
     question: question ? publicQuestion(question) : null,

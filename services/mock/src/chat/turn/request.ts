@@ -45,7 +45,7 @@ export interface Requester {
   appId: string;
   /** Empty when nobody is signed in. */
   accountId: string;
-  knownSkills: string[];
+  knownSkills(): string[];
 }
 
 /** Checks a turn request. The first fault decides, in an order that pages rely on. */
@@ -68,7 +68,7 @@ export function readTurn(body: Record<string, unknown>, requester: Requester): T
   reportContext(continued);
   const quote = readQuote(body.quote);
   if (isRefusal(quote)) return quote;
-  const skills = chooseSkills(body.skills, requester.knownSkills);
+  const skills = chooseSkills(body.skills, requester);
   if (isRefusal(skills)) return skills;
 
   return {
@@ -132,10 +132,11 @@ function readQuote(value: unknown): { text: string } | Refusal {
   return { text };
 }
 
-function chooseSkills(value: unknown, known: string[]): { chosen: string[] | undefined } | Refusal {
+function chooseSkills(value: unknown, { knownSkills }: Requester): { chosen: string[] | undefined } | Refusal {
   if (value === undefined) return { chosen: undefined };
   if (!Array.isArray(value)) return { error: 'bad_skills', message: 'skills 必须是技能 id 字符串数组' };
   const ids = value.map((id) => textOf(id || ''));
+  const known = knownSkills();
   const unknown = ids.find((id) => !known.includes(id));
   if (unknown !== undefined) return { error: 'bad_skills', message: `未知技能：${unknown || '（空）'}` };
   return { chosen: [...new Set(ids)].slice(0, SKILLS_MAX) };
