@@ -172,11 +172,16 @@ export interface SessionArtifacts {
   artifacts: SessionArtifactRow[];
 }
 
+/** A sub-agent of a past turn. The note says why nothing but its dispatch is known. */
+export interface PastMember extends TeamMember {
+  note?: string;
+}
+
 /** The sub-agents of one past turn. */
 export interface TurnTeam {
   turnId: string;
   sessionId: string;
-  agents: TeamMember[];
+  agents: PastMember[];
   control: TeamControl;
   source: 'sessions' | 'trace' | 'none';
   dispatchCount: number;

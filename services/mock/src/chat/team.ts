@@ -1,5 +1,5 @@
 import type { TeamControl, TraceStep } from '#contracts/chat';
-import type { MessageStatus, TurnTeam } from '#contracts/sessions';
+import type { MessageStatus, PastMember, TurnTeam } from '#contracts/sessions';
 import type { TeamMember } from '#contracts/turns';
 import {
   type AgentDispatch,
@@ -27,15 +27,6 @@ export function teamControl(): TeamControl {
   return { cancelSupported: TEAM_CANCEL.supported, cancelReason: TEAM_CANCEL.reason };
 }
 
-/** A sub-agent of a past turn. The note says why nothing but its dispatch is known. */
-export interface PastMember extends TeamMember {
-  note?: string;
-}
-
-export interface PastTeam extends TurnTeam {
-  agents: PastMember[];
-}
-
 export interface PastTurn {
   sessionId: string;
   turnId: string;
@@ -46,7 +37,7 @@ export interface PastTurn {
 }
 
 /** Rebuilds the sub-agents of a stored turn from its tool steps and from the agent runtime's own session files. */
-export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn): PastTeam {
+export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn): TurnTeam {
   const dispatches = agentsFromTrace(trace);
   const tree = sessionTree(sessionId, at || Date.now());
   const team = teamOf(tree, dispatches);

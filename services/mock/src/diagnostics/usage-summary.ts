@@ -1,7 +1,7 @@
 import { asRecord, installPath, isRecord, numberOf, readJson } from '#common';
 import type { PriceTable, UsageSummary } from '#contracts/diagnostics';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
-import { type TokenUsage, tokenUsage } from './token-usage.ts';
+import { type ModelUsage, tokenUsage } from './token-usage.ts';
 import { turnsSince } from './usage-log.ts';
 import { lastDays } from './window.ts';
 
@@ -52,7 +52,7 @@ function readPrices(): PriceTable {
   return { ...PRICES, ...Object.fromEntries(usable) };
 }
 
-function costOf({ model, input, output }: TokenUsage, price: PriceTable): number {
+function costOf({ model, input, output }: ModelUsage, price: PriceTable): number {
   const entry = Object.hasOwn(price, model) ? price[model]! : price.default!;
   return (input * entry.input + output * entry.output) / 1_000_000;
 }

@@ -1,10 +1,8 @@
-import { asRecord, isRecord } from '#common';
 import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage } from '#contracts/sessions';
-import type { SessionRecord } from '#runtime';
 import { displayUserText, extractAttachments, normalizeAttachments } from '../chat/texts/display.ts';
 import { splitUserText } from '../chat/texts/marks.ts';
 import { splitPlan } from '../chat/texts/plan.ts';
-import { type Spoken, spokenIn } from '../store/engine-files.ts';
+import { type Spoken, spokenIn, tokensUsed } from '../store/engine-files.ts';
 import { withChatStore } from '../store/index.ts';
 import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';
 import { restoreArtifacts } from './restore.ts';
@@ -19,7 +17,7 @@ export async function replaySession(id: string): Promise<SessionReplay | null> {
     title: session?.title || engine?.title || '',
     frames: engine?.frames ?? 0,
     badFrames: engine?.badFrames ?? 0,
-    usage: usageOf(messages),
+    usage: sumOf(messages.map(usageOf)),
     source: 'db',
     messages: messages.map(replayMessage).filter((message) => message !== null),
   };
@@ -34,11 +32,14 @@ async function readStored(id: string): Promise<{ session: SessionRow | null; mes
   return stored ?? { session: null, messages: [] };
 }
 
-function usageOf(messages: MessageRow[]): TokenUsage {
-  const sum = (field: 'tokensIn' | 'tokensOut') =>
-    messages.reduce((total, message) => total + (message[field] ?? 0), 0);
-  const [input, output] = [sum('tokensIn'), sum('tokensOut')];
+function usageOf({ tokensIn, tokensOut }: MessageRow): TokenUsage {
+  const [input, output] = [tokensIn ?? 0, tokensOut ?? 0];
   return { input, output, total: input + output };
+}
+
+function sumOf(used: TokenUsage[]): TokenUsage {
+  const sum = (field: keyof TokenUsage) => used.reduce((total, one) => total + one[field], 0);
+  return { input: sum('input'), output: sum('output'), total: sum('total') };
 }
 
 /** A message as the page shows it; null for an answer that says and did nothing. */
@@ -65,8 +66,7 @@ function replayMessage(message: MessageRow): ReplayMessage | null {
 
 async function replayFile(session: EngineSessionRow): Promise<SessionReplay> {
   const { events, frames, badFrames } = await readEngineSession(session);
-  const usage: TokenUsage = { input: 0, output: 0, total: 0 };
-  for (const event of events) if (event.type === 'assistant/message') addUsage(usage, usageIn(event));
+  const usage = sumOf(events.flatMap((event) => tokensUsed(event) ?? []));
   const messages = spokenIn(events).map(
     ({ role, text }): ReplayMessage =>
       role === 'user'
@@ -74,18 +74,6 @@ async function replayFile(session: EngineSessionRow): Promise<SessionReplay> {
         : { role, text, trace: [] },
   );
   return { id: session.id, title: session.title, frames, badFrames, usage, source: 'dsh', messages };
-}
-
-function addUsage(sum: TokenUsage, used: Record<string, unknown>): void {
-  const [input, output] = [Number(used.inputTokens) || 0, Number(used.outputTokens) || 0];
-  sum.input += input;
-  sum.output += output;
-  sum.total += Number(used.totalTokens) || input + output;
-}
-
-function usageIn(event: SessionRecord): Record<string, unknown> {
-  const { usage, message } = asRecord(event.data);
-  return isRecord(usage) ? usage : asRecord(asRecord(message).usage);
 }
 
 /** The agent runtime's own record of a session, whole prompts included, for download. */

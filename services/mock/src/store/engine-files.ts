@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, installPath } from '#common';
+import { asRecord, installPath, isRecord, numberOf } from '#common';
+import type { TokenUsage } from '#contracts/sessions';
 import { blockText, type SessionRecord } from '#runtime';
 
 /** A session of the agent runtime on disk: a folder of its own with one file in it. */
@@ -53,4 +54,13 @@ export function spokenIn(events: SessionRecord[]): Spoken[] {
     const text = type === 'assistant/message' ? blockText(asRecord(message).content) : '';
     return text ? [{ role: 'assistant', text, usage: usage ?? null }] : [];
   });
+}
+
+/** What an answer of the model took; null for an event that counts no tokens. */
+export function tokensUsed({ type, data }: SessionRecord): TokenUsage | null {
+  const { usage, message } = asRecord(data);
+  const used = isRecord(usage) ? usage : asRecord(message).usage;
+  if (type !== 'assistant/message' || !isRecord(used)) return null;
+  const [input, output] = [numberOf(used.inputTokens) || 0, numberOf(used.outputTokens) || 0];
+  return { input, output, total: numberOf(used.totalTokens) || input + output };
 }
