@@ -1,6 +1,6 @@
 // Stands in for the IoT engine on a machine that has none: node scripts/stub-engine.ts, then ENGINE_BASE=<its address>
 import { createServer } from 'node:http';
-import { DEFAULT_DEVICE, engineListener } from '#doubles/engine';
+import { DEFAULT_DEVICE, engineListener } from '#tests/doubles/engine';
 
 const host = process.env.ENGINE_STUB_HOST || '127.0.0.1';
 const port = Number(process.env.ENGINE_STUB_PORT || 18012);

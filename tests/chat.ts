@@ -4,7 +4,7 @@ import type { TestContext } from 'node:test';
 import { codeRoot } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import type { MessageRow } from '#contracts/sessions';
-import { type ScriptedModel, startModel } from '#doubles/model';
+import { type ScriptedModel, startModel } from '#tests/doubles/model';
 import { openChatStore } from '../services/mock/src/store/index.ts';
 import { startGateway, type TestGateway } from './gateway.ts';
 import { until } from './support.ts';

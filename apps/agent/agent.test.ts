@@ -6,9 +6,9 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { runChild } from '#common';
 import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
-import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#doubles/model';
 import { readSessionBuffer } from '#runtime';
-import { serve, tempDir, until } from '../../tests/support.ts';
+import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#tests/doubles/model';
+import { serve, tempDir, until } from '#tests/support';
 
 const ENTRY = path.join(import.meta.dirname, 'main.mjs');
 

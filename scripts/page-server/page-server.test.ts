@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { replaceJson } from '#common';
-import { serve, setEnv, tempDir } from '../../tests/support.ts';
+import { serve, setEnv, tempDir } from '#tests/support';
 import { withGateway } from './pages.ts';
 import { startPageServer } from './server.ts';
 

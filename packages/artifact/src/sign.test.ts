@@ -12,7 +12,7 @@ import {
   verifyAny,
   verifyBytes,
 } from '#artifact';
-import { tempDir } from '../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 
 const bytes = Buffer.from('泵站包 v1\n');
 

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { createAuditLog, verifyChain } from '#audit';
-import { tempDir } from '../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 
 // Hashed by another program, so that the text that is hashed can never change unnoticed.
 const known = String.raw`{"traceId":"t1","outcome":"success","params":{"keys":["code \"a\\b\""],"codes":["水位\u001f\t"]},"seq":1,"prevHash":"0000000000000000000000000000000000000000000000000000000000000000","hash":"4f5826f97a50dd3a70f3d5ed81380c9afba2c991e20936047a9d7ff57785b95f"}

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { createAuditLog, listRotated, summarizeParams, verifyChain, ZERO_HASH } from '#audit';
 import { readJson, readLines } from '#common';
 import type { AuditEntry, AuditQuery } from '#contracts/audit';
-import { tempDir } from '../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 
 test('a line holds the agreed members in their order, and no parameter value', (t) => {
   const file = path.join(tempDir(t), 'deep', 'audit.jsonl');

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { listRotated, rotateIfNeeded } from '#audit';
-import { tempDir } from '../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 
 const DAY = 86_400_000;
 const now = Date.parse('2026-11-23T02:05:09.123Z');

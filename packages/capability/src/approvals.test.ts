@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { approvalToolPayload, createApprovalLedger } from '#capability';
 import { codeRoot, readLines, runChild } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 
 const operation = { appId: 'demo-app', capabilityId: 'device.set_property', params: { value: 1 } };
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createEngineClient } from '#capability';
-import { startEngine } from '#doubles/engine';
-import { freePort, serve } from '../../../tests/support.ts';
+import { startEngine } from '#tests/doubles/engine';
+import { freePort, serve } from '#tests/support';
 
 test('devices are found by their code, and the catalogue is asked for only now and then', async (t) => {
   const engine = await startEngine(t, { device: 'PUMP-1' });

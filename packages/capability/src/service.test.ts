@@ -14,8 +14,8 @@ import {
 import { codeRoot, runChild } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
 import type { DataGrant } from '#contracts/dataauth';
-import { startEngine } from '#doubles/engine';
-import { tempDir } from '../../../tests/support.ts';
+import { startEngine } from '#tests/doubles/engine';
+import { tempDir } from '#tests/support';
 
 const PUMP = 'K0801AB-DUV-01-02';
 const EVENING = '2026-11-23T18:00:00+08:00';

@@ -25,7 +25,7 @@ import {
   splitLines,
   withFileLock,
 } from '#common';
-import { serve, tempDir } from '../../../tests/support.ts';
+import { serve, tempDir } from '#tests/support';
 
 const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);
 

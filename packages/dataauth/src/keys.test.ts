@@ -23,7 +23,7 @@ import {
   rotateKey,
   upsertGrant,
 } from '#dataauth';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 
 const envId = 'lab-1';
 const app = { appId: 'pump-card', envId };

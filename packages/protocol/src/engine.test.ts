@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { describeEngine, engineBase, engineHeaders } from '#protocol';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { readEngineConfig } from './engine.ts';
 
 const unset = {

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 
 export interface Bench {
   /** The install folder; nothing is installed in it yet. */

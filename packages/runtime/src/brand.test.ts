@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { DEFAULT_BRAND, readBrand, saveBrand, validateBrand } from '#runtime';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 
 test('a brand is checked field by field', () => {
   const cases: [unknown, string[]][] = [

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import * as services from './services-config.ts';
 
 const VARIABLES = [

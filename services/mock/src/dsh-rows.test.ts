@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { DEFAULTS } from '#runtime';
-import { setEnv, tempDir } from '../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { ensureEngineRows, type ProbeRequest } from './dsh-rows.ts';
 
 const GOALS_OFF = { ...DEFAULTS, goal: { enabled: false, maxRounds: 8 } };

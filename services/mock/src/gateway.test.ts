@@ -3,8 +3,8 @@ import fs from 'node:fs';
 import http from 'node:http';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../tests/gateway.ts';
-import { serve, tempDir, until } from '../../../tests/support.ts';
+import { startGateway } from '#tests/gateway';
+import { serve, tempDir, until } from '#tests/support';
 
 /** A request whose `Host` is chosen freely, which `fetch` doesn't allow. */
 function ask(url: string, headers: Record<string, string>, method = 'GET'): Promise<{ status: number; body: string }> {

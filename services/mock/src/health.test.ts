@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { resetServicesConfig } from '#runtime';
-import { freePort, serve, setEnv, tempDir } from '../../../tests/support.ts';
+import { freePort, serve, setEnv, tempDir } from '#tests/support';
 import { createServicesHealth, healthSettings } from './health.ts';
 
 test('servers are probed together, once for all who ask', async (t) => {

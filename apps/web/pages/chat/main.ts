@@ -1,5 +1,5 @@
-import '../kit/page.ts';
-import { store } from '../kit/index.ts';
+import '../client/page.ts';
+import { store } from '#kit';
 import { $, refocus } from './messages/index.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
 import { initDock } from './screen/dock.ts';

@@ -1,4 +1,4 @@
-import '../kit/page.ts';
+import '../client/page.ts';
 
 const { lang, font, setLang, setFont } = window.davudovPrefs;
 const buttons = document.querySelectorAll<HTMLElement>('[data-lang-opt], [data-font-opt]');

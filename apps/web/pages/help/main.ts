@@ -1,1 +1,1 @@
-import '../kit/page.ts';
+import '../client/page.ts';

@@ -1,6 +1,7 @@
 import { html } from 'lit';
 import { withoutSlash } from '#common/text';
-import { desktopBridge, layer, t } from '../kit/index.ts';
+import { layer } from '#kit';
+import { desktopBridge, t } from '../client/index.ts';
 import { api } from './api.ts';
 import { $ } from './dom.ts';
 import { go } from './navigate.ts';

@@ -1,5 +1,5 @@
 import { withoutSlash } from '#common/text';
-import { type Reply, type RequestOptions, request } from '../kit/index.ts';
+import { type Reply, type RequestOptions, request } from '#kit';
 
 const LIMIT_MS = 10_000;
 

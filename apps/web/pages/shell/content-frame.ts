@@ -1,4 +1,4 @@
-import { quoted, t } from '../kit/index.ts';
+import { quoted, t } from '../client/index.ts';
 import { $ } from './dom.ts';
 import { go, shown } from './navigate.ts';
 import { hearCommandKeys } from './shortcuts.ts';

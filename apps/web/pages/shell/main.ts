@@ -1,5 +1,6 @@
-import '../kit/page.ts';
-import { desktopBridge, onMessage, t } from '../kit/index.ts';
+import '../client/page.ts';
+import { onMessage } from '#kit';
+import { desktopBridge, t } from '../client/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
 import { $ } from './dom.ts';

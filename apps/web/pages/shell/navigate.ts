@@ -1,5 +1,6 @@
 import { cutUnits } from '#common/text';
-import { store, t, tabStore } from '../kit/index.ts';
+import { store, tabStore } from '#kit';
+import { t } from '../client/index.ts';
 import { loadPage } from './content-frame.ts';
 import { $ } from './dom.ts';
 import { isView, pageOf, VIEWS, type View } from './views.ts';

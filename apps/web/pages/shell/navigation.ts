@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit';
-import { type IconName, icon, t } from '../kit/index.ts';
+import { type IconName, icon } from '#kit';
+import { t } from '../client/index.ts';
 import { $ } from './dom.ts';
 import { go, shown } from './navigate.ts';
 import { PAGE_ORDER, VIEWS, type View } from './views.ts';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { type Layer, layer, t } from '../kit/index.ts';
+import { type Layer, layer } from '#kit';
+import { t } from '../client/index.ts';
 import { go, openSession, startNewChat } from './navigate.ts';
 import { list } from './sessions/list-state.ts';
 import { openShortcuts } from './shortcuts.ts';

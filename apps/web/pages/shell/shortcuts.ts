@@ -1,5 +1,6 @@
 import { html } from 'lit';
-import { layer, t } from '../kit/index.ts';
+import { layer } from '#kit';
+import { t } from '../client/index.ts';
 import { go, shown, startNewChat } from './navigate.ts';
 import { closePalette, togglePalette } from './palette.ts';
 import { askDelete, askTitle } from './sessions/dialogs.ts';

@@ -1,4 +1,4 @@
-import { store } from '../kit/index.ts';
+import { store } from '#kit';
 import { $ } from './dom.ts';
 
 const KEY = 'davudov.navWidth';

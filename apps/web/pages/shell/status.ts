@@ -1,4 +1,5 @@
-import { latest, t } from '../kit/index.ts';
+import { latest } from '#kit';
+import { t } from '../client/index.ts';
 import { api } from './api.ts';
 import { $ } from './dom.ts';
 

@@ -1,5 +1,6 @@
 import { html } from 'lit';
-import { desktopBridge, layer, t } from '../kit/index.ts';
+import { layer } from '#kit';
+import { desktopBridge, t } from '../client/index.ts';
 import { $ } from './dom.ts';
 import { openMenuPage } from './navigate.ts';
 import { openShortcuts } from './shortcuts.ts';

@@ -1,5 +1,5 @@
 import { withoutSlash } from '#common/text';
-import { store } from '../kit/index.ts';
+import { store } from '#kit';
 
 /** Everything that the content frame shows, by name: the title in the toolbar and the page. */
 export const VIEWS = {

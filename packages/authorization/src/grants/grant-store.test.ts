@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { AppRegistry, CalendarRegistry, GrantStore, normalizeGrant } from '#authorization';
-import { tempDir } from '../../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 
 const plain = { grantId: 'g-1', appId: 'ops', capabilityId: 'pump.read', grantedBy: 'admin' };
 const night = { from: '22:00', to: '04:00', rule: 'holiday', calendarId: 'rail', excludeDates: ['2026-10-02'] };

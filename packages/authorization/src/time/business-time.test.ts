@@ -13,7 +13,7 @@ import {
   resolveNowValue,
   startOfLocalDayMs,
 } from '#authorization';
-import { setEnv } from '../../../../tests/support.ts';
+import { setEnv } from '#tests/support';
 
 const fault = (message: string) => (error: unknown) =>
   error instanceof AuthorizationConfigError && error.message === message;

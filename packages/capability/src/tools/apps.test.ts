@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { readJsonBody, replyJson } from '#common';
-import { freePort, serve } from '../../../../tests/support.ts';
+import { freePort, serve } from '#tests/support';
 import { adoptedLabel, countFiles, fmtBytes, fmtTime, vLabel } from './app-text.ts';
 import { callAppTool } from './apps.ts';
 import { gatewayAt } from './gateway.ts';

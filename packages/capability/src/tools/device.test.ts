@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { readJsonBody } from '#common';
 import { resetServicesConfig } from '#runtime/services-config';
-import { serve, setEnv, tempDir } from '../../../../tests/support.ts';
+import { serve, setEnv, tempDir } from '#tests/support';
 import { callDeviceTool } from './device.ts';
 import { readSettings } from './settings.ts';
 

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot } from '#common';
-import { startEngine } from '#doubles/engine';
-import { modelScript, startModel } from '#doubles/model';
-import { read } from '../../../../tests/chat.ts';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { freePort } from '../../../../tests/support.ts';
+import { read } from '#tests/chat';
+import { startEngine } from '#tests/doubles/engine';
+import { modelScript, startModel } from '#tests/doubles/model';
+import { startGateway } from '#tests/gateway';
+import { freePort } from '#tests/support';
 
 const PUMP = 'K0801AB-DUV-01-02';
 const WRITE = { deviceCode: PUMP, code: 'APumpStartStopControl', value: 1 };

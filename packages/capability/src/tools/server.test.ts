@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { codeRoot, runChild } from '#common';
-import { serve, until } from '../../../../tests/support.ts';
+import { serve, until } from '#tests/support';
 import { serveTools } from './server.ts';
 import { readSettings } from './settings.ts';
 

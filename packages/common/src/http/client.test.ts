@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { codeRoot, fetchJson, runChild } from '#common';
-import { freePort, serve } from '../../../../tests/support.ts';
+import { freePort, serve } from '#tests/support';
 
 test('a key that cannot be sent in a header is not repeated in the error', async () => {
   const reply = await fetchJson('http://127.0.0.1:9/', { headers: { 'x-key': 'secret\nkey' } });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openEventStream } from '#common';
-import { serve } from '../../../../tests/support.ts';
+import { serve } from '#tests/support';
 
 test('a stream whose reader left before it was opened is over', async (t) => {
   const leaving = new AbortController();

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot } from '#common';
-import { tempDir } from '../../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 import { countChars, MODE_IDS, MODES, overBudget, resolveMode, splitCodeBlocks, truncateToBudget } from './modes.ts';
 import { composePersona } from './persona.ts';
 

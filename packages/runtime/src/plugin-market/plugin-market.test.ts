@@ -3,8 +3,6 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { deflateRawSync } from 'node:zlib';
-import { createPublisher, type Publisher } from '#doubles/publisher';
-import { startUpstream } from '#doubles/upstream';
 import {
   compareVersions,
   downloadBytes,
@@ -16,7 +14,9 @@ import {
   uninstallPlugin,
   urlAllowed,
 } from '#runtime';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { createPublisher, type Publisher } from '#tests/doubles/publisher';
+import { startUpstream } from '#tests/doubles/upstream';
+import { setEnv, tempDir } from '#tests/support';
 
 const publisher = createPublisher();
 

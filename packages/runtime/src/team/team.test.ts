@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { tempDir } from '../../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 import { agentsFromTrace, approvalFromText, childIdFromResult } from './dispatches.ts';
 import { readRecentSessions, sessionDirName, sessionDirNameLegacy, summarizeSession } from './sessions.ts';
 import { clipText, oneLine } from './text.ts';

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { TurnEvent } from '#contracts/turns';
-import { until } from '../../../../tests/support.ts';
+import { until } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from './ask.ts';
 import type { TurnOptions } from './options.ts';

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { codeRoot } from '#common';
 import type { TurnEvent } from '#contracts/turns';
-import { type ModelStep, modelScript, startModel } from '#doubles/model';
+import { type ModelStep, modelScript, startModel } from '#tests/doubles/model';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from './ask.ts';
 import type { TurnOptions } from './options.ts';

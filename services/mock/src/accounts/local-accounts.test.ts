@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { startGateway, type TestGateway } from '#tests/gateway';
 import { isOpen } from './current.ts';
 
 const ADMIN = { username: 'chief', password: ' pass word ' };

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { startUpstream, type Upstream } from '#doubles/upstream';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
-import { setEnv, until } from '../../../../tests/support.ts';
+import { startUpstream, type Upstream } from '#tests/doubles/upstream';
+import { startGateway, type TestGateway } from '#tests/gateway';
+import { setEnv, until } from '#tests/support';
 import { currentAccount, resolveActor } from './current.ts';
 import { safeShellReturn } from './market-sign-in.ts';
 

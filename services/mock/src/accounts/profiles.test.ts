@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { startUpstream, type Upstream, type UpstreamRequest } from '#doubles/upstream';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { startUpstream, type Upstream, type UpstreamRequest } from '#tests/doubles/upstream';
+import { startGateway, type TestGateway } from '#tests/gateway';
 
 const KEY_A = 'qzkey_a_demo_01';
 const KEY_B = 'qzkey_b_demo_02';

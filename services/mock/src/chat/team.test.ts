@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { TraceStep } from '#contracts/chat';
 import { sessionDirName } from '#runtime';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { buildTeam } from './team.ts';
 
 const ROOT = 'session-root';

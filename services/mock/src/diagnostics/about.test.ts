@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { setEnv } from '../../../../tests/support.ts';
+import { startGateway } from '#tests/gateway';
+import { setEnv } from '#tests/support';
 import { parseChangelog, parseHistory } from './release-notes.ts';
 import { noteVersion, readUpgrades } from './upgrades.ts';
 

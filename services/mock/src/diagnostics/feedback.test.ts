@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startGateway } from '#tests/gateway';
 
 test('ratings and the older form are stored as they are meant', async (t) => {
   const gateway = await startGateway(t);

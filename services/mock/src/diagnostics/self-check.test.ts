@@ -3,9 +3,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
-import { startEngine } from '#doubles/engine';
-import { startUpstream } from '#doubles/upstream';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startEngine } from '#tests/doubles/engine';
+import { startUpstream } from '#tests/doubles/upstream';
+import { startGateway } from '#tests/gateway';
 
 const IDS = ['service', 'runtime', 'workspace', 'capability', 'model', 'ocr', 'disk'];
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
 import { appendLines } from '#common';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startGateway } from '#tests/gateway';
 
 const DAY = 86_400_000;
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256 } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { startGateway, type TestGateway } from '#tests/gateway';
 import { type ChatStore, openChatStore } from '../store/index.ts';
 
 const TOKEN = 'token-of-the-desktop-host';

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { MessageRow } from '#contracts/sessions';
 import type { TurnEvent } from '#contracts/turns';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { createArtifactCollector } from './collector.ts';
 import { planDetailBackfill } from './detail-backfill.ts';
 import { type CheckedFile, checkArtifactFile } from './file-check.ts';

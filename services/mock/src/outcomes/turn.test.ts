@@ -3,8 +3,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { ArtifactRecord, ChatStreamEvent } from '#contracts/chat';
-import { modelScript } from '#doubles/model';
-import { read, startChat } from '../../../../tests/chat.ts';
+import { read, startChat } from '#tests/chat';
+import { modelScript } from '#tests/doubles/model';
 
 const named = (artifacts: ArtifactRecord[]) =>
   artifacts.map(({ id, relPath, source, description }) => [id.replace(/^a_\d+_/, ''), relPath, source, description]);

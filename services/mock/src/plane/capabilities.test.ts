@@ -5,9 +5,9 @@ import { type TestContext, test } from 'node:test';
 import { verifyChain } from '#audit';
 import { SHIPPED_CATALOG } from '#capability';
 import { replaceFile } from '#common';
-import { engineListener, startEngine } from '#doubles/engine';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
-import { freePort, serve, tempDir } from '../../../../tests/support.ts';
+import { engineListener, startEngine } from '#tests/doubles/engine';
+import { startGateway, type TestGateway } from '#tests/gateway';
+import { freePort, serve, tempDir } from '#tests/support';
 
 const PUMP = 'K0801AB-DUV-01-02';
 const ADMIN = { 'x-data-auth-admin': 'admin-secret' };

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startEngine } from '#doubles/engine';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startEngine } from '#tests/doubles/engine';
+import { startGateway } from '#tests/gateway';
 
 const ADMIN = { 'x-data-auth-admin': 'admin-secret' };
 const PUMPS = { system: 'BAS', deviceType: 'pump', dataDomains: ['*'], access: 'read' };

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startUpstream } from '#doubles/upstream';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { freePort } from '../../../../tests/support.ts';
+import { startUpstream } from '#tests/doubles/upstream';
+import { startGateway } from '#tests/gateway';
+import { freePort } from '#tests/support';
 
 test('capability calls are put to the data service in its own form, under the client’s key', async (t) => {
   const service = await startUpstream(t, {

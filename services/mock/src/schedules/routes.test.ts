@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
 import { replaceJson } from '#common';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startGateway } from '#tests/gateway';
 
 const TASK = { name: '设备巡检', prompt: '看看水泵' };
 

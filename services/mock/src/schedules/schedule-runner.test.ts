@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ScheduleItem } from '#contracts/schedules';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import {
   consumeDue,
   notePresence,

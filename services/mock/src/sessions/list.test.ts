@@ -4,7 +4,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { cancelJob, createJob } from '../chat/jobs/registry.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
 import { scanDshSessions } from './engine-sessions.ts';

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { modelScript } from '#doubles/model';
-import { read, startChat } from '../../../../tests/chat.ts';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { read, startChat } from '#tests/chat';
+import { modelScript } from '#tests/doubles/model';
+import { startGateway, type TestGateway } from '#tests/gateway';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
 
 const S = 'session-00000001';

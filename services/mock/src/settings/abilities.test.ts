@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot } from '#common';
 import { DEFAULTS } from '#runtime';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startGateway } from '#tests/gateway';
 
 const OFF = {
   subagent: { enabled: false },

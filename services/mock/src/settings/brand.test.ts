@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
+import { startGateway } from '#tests/gateway';
 
 test('everybody sees the brand, and administrators change it', async (t) => {
   const gateway = await startGateway(t, { DATA_AUTH_ADMIN_TOKEN: 'owner' });

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startUpstream } from '#doubles/upstream';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { freePort } from '../../../../tests/support.ts';
+import { startUpstream } from '#tests/doubles/upstream';
+import { startGateway } from '#tests/gateway';
+import { freePort } from '#tests/support';
 
 const KEY = 'sk-0123456789abcdef';
 

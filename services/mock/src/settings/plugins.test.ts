@@ -3,9 +3,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { readLines } from '#common';
-import { createPublisher } from '#doubles/publisher';
-import { startUpstream } from '#doubles/upstream';
-import { startGateway, type TestGateway } from '../../../../tests/gateway.ts';
+import { createPublisher } from '#tests/doubles/publisher';
+import { startUpstream } from '#tests/doubles/upstream';
+import { startGateway, type TestGateway } from '#tests/gateway';
 
 type Row = { id: string; enabled: boolean; reason: string };
 type Headers = Record<string, string>;

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { startGateway } from '#tests/gateway';
+import { setEnv, tempDir } from '#tests/support';
 import { listSkills, readSkill, summarizeSkill } from './skills.ts';
 
 test('a skill is summed up by its heading and the beginning of its text', () => {

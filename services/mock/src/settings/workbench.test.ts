@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { until } from '../../../../tests/support.ts';
+import { startGateway } from '#tests/gateway';
+import { until } from '#tests/support';
 
 async function startClient(t: TestContext, env: Record<string, string> = {}) {
   const gateway = await startGateway(t, { DEEPSEEK_API_KEY: 'key', ...env });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { tempDir } from '../../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 import {
   type ChatStore,
   closeChatStore,

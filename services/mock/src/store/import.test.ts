@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
-import { tempDir } from '../../../../tests/support.ts';
+import { tempDir } from '#tests/support';
 import { type ChatStore, closeChatStore, openChatStore } from './index.ts';
 
 const S = 'session-0000abcd';

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { setEnv, tempDir } from '#tests/support';
 import { closeChatStore, openChatStore, tryChatStore } from './index.ts';
 
 function quiet(t: TestContext): string[] {

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { startGateway } from '../../../../tests/gateway.ts';
-import { setEnv, tempDir } from '../../../../tests/support.ts';
+import { startGateway } from '#tests/gateway';
+import { setEnv, tempDir } from '#tests/support';
 import { storeUpload } from './uploads.ts';
 
 const base64 = (text: string) => Buffer.from(text).toString('base64');

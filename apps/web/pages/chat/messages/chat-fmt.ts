@@ -1,4 +1,4 @@
-import { monthAndDay } from '../../kit/index.ts';
+import { monthAndDay } from '#kit';
 
 const NO_KEY = { title: '还没配置模型密钥', hint: '到账号菜单「模型与密钥」填写 API Key 后重试' };
 

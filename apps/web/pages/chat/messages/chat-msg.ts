@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
-import { clockTime, monthAndDay, toast } from '../../kit/index.ts';
+import { clockTime, monthAndDay, toast } from '#kit';
 import { MOCK_BASE } from '../turns/chat-api.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
 import { showAnswer } from './artifacts/chat-artifacts.ts';

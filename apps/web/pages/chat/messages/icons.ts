@@ -1,4 +1,4 @@
-import { icon } from '../../kit/index.ts';
+import { icon } from '#kit';
 
 export const ICON_COPY = icon('copy');
 export const ICON_REGEN = icon('retry');

@@ -1,4 +1,4 @@
-import { copyText } from '../../kit/index.ts';
+import { copyText } from '#kit';
 
 const CONFIRM_MS = 1500;
 

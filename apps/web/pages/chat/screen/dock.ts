@@ -1,4 +1,4 @@
-import { request, store } from '../../kit/index.ts';
+import { request, store } from '#kit';
 import { $ } from '../messages/index.ts';
 import { MOCK_BASE } from '../turns/chat-api.ts';
 

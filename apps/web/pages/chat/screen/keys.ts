@@ -1,4 +1,4 @@
-import { type ShellMessage, tellShell } from '../../kit/index.ts';
+import { type ShellMessage, tellShell } from '#kit';
 import { $ } from '../messages/index.ts';
 import { send } from '../turns/chat-composer.ts';
 

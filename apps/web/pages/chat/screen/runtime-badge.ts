@@ -1,4 +1,4 @@
-import { request } from '../../kit/index.ts';
+import { request } from '#kit';
 import { $ } from '../messages/index.ts';
 import { MOCK_BASE } from '../turns/chat-api.ts';
 

@@ -1,4 +1,4 @@
-import { tellShell } from '../../kit/index.ts';
+import { tellShell } from '#kit';
 import { $, refocus } from '../messages/index.ts';
 import { redrawQueue } from './chat-queue.ts';
 import { S } from './chat-state.ts';

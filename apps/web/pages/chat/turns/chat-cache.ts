@@ -1,5 +1,5 @@
 import type { ArtifactRecord } from '#contracts/chat';
-import { store } from '../../kit/index.ts';
+import { store } from '#kit';
 import { sessionKey } from './chat-state.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { store } from '../../kit/index.ts';
+import { store } from '#kit';
 import { $, addNotice } from '../messages/index.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
 import {

@@ -1,6 +1,6 @@
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
-import { failureText, request } from '../../kit/index.ts';
+import { failureText, request } from '#kit';
 import {
   $,
   addMsg,

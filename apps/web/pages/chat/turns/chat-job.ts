@@ -1,5 +1,5 @@
 import type { ChatStreamEvent, DoneEvent, JobSummary } from '#contracts/chat';
-import { failureText, readEvents, request } from '../../kit/index.ts';
+import { failureText, readEvents, request } from '#kit';
 import { addNotice, openAskPanel } from '../messages/index.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { enterBusy, leaveBusy } from './chat-busy.ts';

@@ -1,5 +1,5 @@
 import type { TurnRequest } from '#contracts/chat';
-import { tabStore } from '../../kit/index.ts';
+import { tabStore } from '#kit';
 import { chatQueues, S, sessionKey } from './chat-state.ts';
 
 /** The queue holds a session's messages until the page is idle. Adding to a full one is refused, nothing is dropped. */

@@ -1,6 +1,6 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
 import { CONTINUE_TEXT } from '#contracts/continue-context';
-import { clockTime, failureText, readEvents, request, type StreamEnd } from '../../kit/index.ts';
+import { clockTime, failureText, readEvents, request, type StreamEnd } from '#kit';
 import { $, addMsg, addNotice, clearAskNotices, fmtTok } from '../messages/index.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { enterBusy, leaveBusy } from './chat-busy.ts';

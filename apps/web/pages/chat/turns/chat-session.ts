@@ -1,4 +1,4 @@
-import { store, tellShell } from '../../kit/index.ts';
+import { store, tellShell } from '#kit';
 import { sessionUrl } from '../messages/index.ts';
 import { migrateCache } from './chat-cache.ts';
 import { migrateQueue } from './chat-queue.ts';

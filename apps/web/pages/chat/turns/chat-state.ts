@@ -1,4 +1,4 @@
-import { store } from '../../kit/index.ts';
+import { store } from '#kit';
 import type { PanelQuestion } from '../messages/index.ts';
 import type { HistoryRow } from './chat-history.ts';
 import type { SendQueue } from './chat-queue.ts';

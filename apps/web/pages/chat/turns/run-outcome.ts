@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
-import { clockTime, tellShell } from '../../kit/index.ts';
+import { clockTime, tellShell } from '#kit';
 import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN } from '../messages/index.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import type { RunView } from './chat-run.ts';

@@ -1,6 +1,7 @@
 import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
-import { actionDialog, failureText, quoted, type Reply, t } from '../../kit/index.ts';
+import { failureText, type Reply } from '#kit';
+import { actionDialog, quoted, t } from '../../client/index.ts';
 import { api } from '../api.ts';
 import { shown, startNewChat, takeTitle, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';

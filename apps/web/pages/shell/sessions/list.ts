@@ -1,5 +1,5 @@
 import type { SessionList } from '#contracts/sessions';
-import { latest } from '../../kit/index.ts';
+import { latest } from '#kit';
 import { api } from '../api.ts';
 import { $ } from '../dom.ts';
 import { shown, takeTitle, writeTitle } from '../navigate.ts';

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit';
 import type { ChatFolder } from '#contracts/sessions';
-import { layer, t } from '../../kit/index.ts';
+import { layer } from '#kit';
+import { t } from '../../client/index.ts';
 import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
 import { list } from './list-state.ts';
 import { moveSessionToFolder } from './move.ts';

@@ -1,4 +1,5 @@
-import { failureText, t } from '../../kit/index.ts';
+import { failureText } from '#kit';
+import { t } from '../../client/index.ts';
 import { api } from '../api.ts';
 import { $ } from '../dom.ts';
 import { renderSessions } from './list.ts';

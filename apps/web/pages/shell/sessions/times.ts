@@ -1,4 +1,5 @@
-import { monthAndDay, t, twoDigits } from '../../kit/index.ts';
+import { monthAndDay, twoDigits } from '#kit';
+import { t } from '../../client/index.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

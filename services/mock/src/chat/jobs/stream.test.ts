@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { ChatEvent } from '#contracts/chat';
-import { serve, until } from '../../../../../tests/support.ts';
+import { serve, until } from '#tests/support';
 import { type ChatJob, emit } from './job.ts';
 import { createJob } from './registry.ts';
 import { pipeJobEvents } from './stream.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { modelScript } from '#doubles/model';
-import { read, startChat, storedMessages } from '../../../../../tests/chat.ts';
-import { startGateway } from '../../../../../tests/gateway.ts';
+import { read, startChat, storedMessages } from '#tests/chat';
+import { modelScript } from '#tests/doubles/model';
+import { startGateway } from '#tests/gateway';
 
 test('a request is refused by its first fault, before anything is stored', async (t) => {
   const { gateway } = await startChat(t);

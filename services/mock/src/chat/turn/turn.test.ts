@@ -4,10 +4,10 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { readLines } from '#common';
-import { modelScript } from '#doubles/model';
-import { read, startChat, storedMessages, textsOf } from '../../../../../tests/chat.ts';
-import { startGateway } from '../../../../../tests/gateway.ts';
-import { tempDir, until } from '../../../../../tests/support.ts';
+import { read, startChat, storedMessages, textsOf } from '#tests/chat';
+import { modelScript } from '#tests/doubles/model';
+import { startGateway } from '#tests/gateway';
+import { tempDir, until } from '#tests/support';
 
 test('a reader that drops out takes the turn up again without losing or repeating an event', async (t) => {
   const { gateway, model } = await startChat(t);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
 import { replaceFile } from '#common';
-import { startGateway, type TestGateway } from '../../../../../tests/gateway.ts';
+import { startGateway, type TestGateway } from '#tests/gateway';
 
 const DAY = 86_400_000;
 

@@ -1,4 +1,5 @@
-import { desktopBridge, toast } from '../../../kit/index.ts';
+import { toast } from '#kit';
+import { desktopBridge } from '../../../client/index.ts';
 import { MOCK_BASE } from '../../turns/chat-api.ts';
 
 /** The gateway serves a file by its id alone, never by a path. */

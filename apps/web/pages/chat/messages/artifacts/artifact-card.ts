@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { copyText, desktopBridge, toast } from '../../../kit/index.ts';
+import { copyText, toast } from '#kit';
+import { desktopBridge } from '../../../client/index.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { artUrl, revealArtifact } from './artifact-actions.ts';
 import { type ArtifactCard, kindOf, SOURCES } from './artifact-records.ts';

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { desktopBridge, type Layer, latest, layer } from '../../../kit/index.ts';
+import { type Layer, latest, layer } from '#kit';
+import { desktopBridge } from '../../../client/index.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { md } from '../markdown/render.ts';
 import { artUrl, openArtifactNative, revealArtifact } from './artifact-actions.ts';

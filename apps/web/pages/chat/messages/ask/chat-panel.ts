@@ -1,5 +1,5 @@
 import type { AskDoneEvent, AskQuestion } from '#contracts/chat';
-import { request } from '../../../kit/index.ts';
+import { request } from '#kit';
 import { MOCK_BASE } from '../../turns/chat-api.ts';
 import { askNoted, askSeen, S } from '../../turns/chat-state.ts';
 import { addNotice } from '../chat-msg.ts';

@@ -1,5 +1,5 @@
 import { cutUnits } from '#common/text';
-import { twoDigits } from '../../../kit/index.ts';
+import { twoDigits } from '#kit';
 
 /** What each tool does, as a step of the list. */
 export const STEP_LABEL: Record<string, string> = {

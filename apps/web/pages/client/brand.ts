@@ -1,6 +1,5 @@
+import { request, store } from '#kit';
 import type { DavudovEnv } from './env.ts';
-import { request } from './request.ts';
-import { store } from './store.ts';
 
 /** The owner's name and colours, as the gateway gives them. Empty fields leave the page as it is. */
 export interface Brand {

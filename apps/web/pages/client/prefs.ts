@@ -1,6 +1,5 @@
+import { onMessage, store, tellFrames } from '#kit';
 import { DICT } from './dictionary.ts';
-import { onMessage, tellFrames } from './messages.ts';
-import { store } from './store.ts';
 import { translatePage } from './translate.ts';
 
 const LANGS = [

@@ -1,6 +1,5 @@
+import { onMessage, store, tellFrames } from '#kit';
 import { desktopBridge } from './bridge.ts';
-import { onMessage, tellFrames } from './messages.ts';
-import { store } from './store.ts';
 
 /** The themes differ in the window's top bar alone; `bar` are the colours that the desktop host gives its buttons there. */
 const THEMES = [

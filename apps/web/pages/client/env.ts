@@ -1,5 +1,5 @@
 import { withoutSlash } from '#common/text';
-import { request } from './request.ts';
+import { request } from '#kit';
 
 export interface RunEnv {
   mode: 'desktop' | 'web';

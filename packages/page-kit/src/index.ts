@@ -1,12 +1,10 @@
-export { actionDialog } from './action-dialog.ts';
-export { desktopBridge } from './bridge.ts';
+export { type ActionDialogOptions, actionDialog } from './action-dialog.ts';
 export { copyText } from './copy.ts';
 export { clockTime, monthAndDay, twoDigits } from './formats.ts';
 export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
-export { type Layer, layer } from './layer.ts';
-export { onMessage, type ShellMessage, tellShell } from './messages.ts';
-export { quoted, t } from './prefs.ts';
+export { type Layer, type LayerOptions, layer } from './layer.ts';
+export { onMessage, type ShellMessage, tellFrames, tellShell } from './messages.ts';
 export {
   failureText,
   type Reply,
@@ -15,5 +13,5 @@ export {
   request,
   type StreamEnd,
 } from './request.ts';
-export { store, tabStore } from './store.ts';
+export { type Store, store, tabStore } from './store.ts';
 export { toast } from './toast.ts';

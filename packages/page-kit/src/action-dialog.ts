@@ -1,6 +1,5 @@
 import { html, nothing } from 'lit';
 import { layer } from './layer.ts';
-import { t } from './prefs.ts';
 
 export interface ActionDialogOptions {
   title: string;
@@ -9,6 +8,8 @@ export interface ActionDialogOptions {
   field?: { value: string; placeholder: string; maxLength: number };
   /** Label of the button that acts. */
   action: string;
+  /** Label of the way back; `取消` when not given. */
+  cancel?: string;
   /** The action takes something away: then the way back has the focus. */
   danger?: boolean;
   /** Shown while it runs. */
@@ -67,7 +68,7 @@ export function actionDialog(options: ActionDialogOptions): void {
         }
         <p class=${running ? 'message' : 'message bad'} role="alert">${message}</p>
         <div class="actions">
-          <button type="button" class="cancel" @click=${() => dialog.close()}>${t('取消')}</button>
+          <button type="button" class="cancel" @click=${() => dialog.close()}>${options.cancel ?? '取消'}</button>
           <button class=${danger ? 'primary danger' : 'primary'} ?disabled=${running} aria-busy=${running}>${action}</button>
         </div>
       </form>

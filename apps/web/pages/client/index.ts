@@ -1,0 +1,3 @@
+export { actionDialog } from './action-dialog.ts';
+export { desktopBridge } from './bridge.ts';
+export { quoted, t } from './prefs.ts';
