@@ -3,7 +3,7 @@ import http from 'node:http';
 import https from 'node:https';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { transportCode } from '#common/http/client';
+import { transportCode } from '#common/fetch';
 import { splitLines } from '#common/processes';
 import { asRecord, cutPoints, isRecord, parseJson } from '#common/text';
 import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';

@@ -1,6 +1,7 @@
 import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import https from 'node:https';
-import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson, transportCode } from '#common';
+import { transportCode } from '#common';
+import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
 
 /** A service whose paths are reached through the page server. */

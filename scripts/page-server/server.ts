@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import path from 'node:path';
-import { codeRoot, isForeignPage, withoutSlash } from '#common';
+import { codeRoot, withoutSlash } from '#common';
+import { isForeignPage } from '#server';
 import { forwardTo, type Upstream } from './forward.ts';
 import { servePage } from './pages.ts';
 import { claimDataKey, dataBase, dataKey, envBase, envToken, marketBase } from './upstreams.ts';

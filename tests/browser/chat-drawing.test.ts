@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { build } from 'esbuild';
-import { codeRoot, sendFile } from '#common';
+import { codeRoot } from '#common';
+import { sendFile } from '#server';
 import { serve, until } from '../support.ts';
 import { openPage } from './browser.ts';
 

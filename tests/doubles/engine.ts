@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
-import { isRecord, readJsonBody, replyJson } from '#common';
+import { isRecord } from '#common';
+import { readJsonBody, replyJson } from '#server';
 import { serve } from '../support.ts';
 
 /** Stands for the owner's IoT engine: its paths, its envelope, one small fixed station. It never carries out a write. */

@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { TestContext } from 'node:test';
-import { readBody } from '#common';
+import { readBody } from '#server';
 import { serve } from '../support.ts';
 
 /**

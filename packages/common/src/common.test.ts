@@ -14,17 +14,15 @@ import {
   killTree,
   numberOf,
   parseRecord,
-  pathMatcher,
   readJson,
   readLines,
   replaceJson,
-  requestedRange,
   resolveInside,
   runChild,
-  sendFile,
   splitLines,
   withFileLock,
 } from '#common';
+import { pathMatcher, requestedRange, sendFile } from '#server';
 import { serve, tempDir } from '#tests/support';
 
 const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);

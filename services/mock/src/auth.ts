@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
-import { isLoopbackAddress, isOwnMachine, sameSecret } from '#common';
+import { isLoopbackAddress, sameSecret } from '#common';
+import { isOwnMachine } from '#server';
 
 export type AuthResult =
   | { ok: true; mode: 'token'; scheme: string; token: string }

@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { codeRoot, isRoute, type RouteSpec } from '#common';
+import { codeRoot } from '#common';
+import { isRoute, type RouteSpec } from '#server';
 
 const ROUTES = path.join(import.meta.dirname, 'routes');
 const DATA_SERVICE_ROUTES = path.join(codeRoot, 'services/data/src/routes');

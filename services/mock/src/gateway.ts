@@ -1,10 +1,9 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { buildRouteTable, describeError, type RouteTable } from '#common';
+import { describeError } from '#common';
 import { servicesConfig, sweepPatchFiles } from '#runtime';
+import type { RouteTable } from '#server';
 import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';
-import { createDispatcher } from './dispatch.ts';
+import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
 import { engineSessionsRoot } from './store/engine-files.ts';
 import { openChatStore } from './store/index.ts';
@@ -13,25 +12,22 @@ const YOUNG_TURN_MS = 30 * 60_000;
 
 /** The local gateway: the one process of the client that holds its credentials, and the door to everything else. */
 async function startGateway(): Promise<void> {
-  const table = buildRouteTable(await discoverRoutes(servicesConfig().data.base));
+  const routes = await discoverRoutes(servicesConfig().data.base);
   const host = process.env.MOCK_HOST || '127.0.0.1';
   const port = Number(process.env.MOCK_PORT || 18080);
   const role = process.env.MOCK_ROLE || 'primary';
   const { servicesHealthCached } = createServicesHealth();
-  const server = createServer(createDispatcher({ table, role, servicesHealth: servicesHealthCached }));
+  const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
   await initChatStore();
-  server.on('error', (error) => {
+  const listening = await gateway.listen({ host, port }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
-    if (!server.listening) process.exit(1);
+    process.exit(1);
   });
-  server.listen(port, host, () => {
-    outliveFaults();
-    const { port: taken } = server.address() as AddressInfo;
-    // The agent's tools, started from here, call back to where the gateway really listens.
-    process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${taken}`;
-    announce(host, taken, role, table);
-  });
+  outliveFaults();
+  // The agent's tools, started from here, call back to where the gateway really listens.
+  process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${listening.port}`;
+  announce(host, listening.port, role, gateway.table);
 }
 
 /** What one request or one task leaves uncaught must not end the turns of all others. */

@@ -1,5 +1,7 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import { EVENT_STREAM_HEADERS, type RouteSpec, replyJson } from '#common';
+import { type Envelope, EVENT_STREAM_HEADERS, type RouteSpec, replyJson } from '#server';
+
+export { finishRawRoute } from '#server';
 
 /** The pages come from another port of this machine, so a reply without this header is unreadable for them. */
 export const ACAO = '*';
@@ -17,6 +19,13 @@ export function successOf(data: unknown) {
   return { code: 0, message: 'success', data };
 }
 
+/** The gateway's own form: the HTTP status is the code. */
+export const envelope: Envelope = {
+  success: successOf,
+  refusal: ({ status, message }) => ({ code: status, message }),
+  headers: { 'access-control-allow-origin': ACAO },
+};
+
 /** A route whose handler writes the reply itself. */
 export function rawRoute(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
   return { method, path, raw: true, handle };
@@ -30,11 +39,4 @@ export function headerDefaults(res: ServerResponse | null | undefined): void {
   if (!res || res.headersSent) return;
   res.setHeader('access-control-allow-origin', ACAO);
   res.setHeader('x-content-type-options', 'nosniff');
-}
-
-/** Ends a reply that a raw route left open. A stream ends its own: cut off here, it would lose its later events. */
-export function finishRawRoute(route: RouteSpec | null | undefined, res: ServerResponse | null | undefined): boolean {
-  if (!route || route.stream || !res || res.writableEnded) return false;
-  res.end();
-  return true;
 }

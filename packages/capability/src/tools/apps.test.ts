@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { readJsonBody, replyJson } from '#common';
+import { readJsonBody, replyJson } from '#server';
 import { freePort, serve } from '#tests/support';
 import { adoptedLabel, countFiles, fmtBytes, fmtTime, vLabel } from './app-text.ts';
 import { callAppTool } from './apps.ts';

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import type { RouteContext, RouteSpec } from '#common';
+import type { RouteContext, RouteSpec } from '#server';
 import { sendJson, successOf } from '../http.ts';
 
 /** What a request is answered with. */

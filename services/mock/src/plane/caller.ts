@@ -1,7 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { CallContext } from '#capability';
-import { type RouteContext, type RouteSpec, sameSecret, textOf } from '#common';
+import { sameSecret, textOf } from '#common';
 import { DataKeyError, resolveKey } from '#dataauth';
+import type { RouteContext, RouteSpec } from '#server';
 import { resolveActor } from '../accounts/current.ts';
 import { type Answer, answerRoute } from './answer.ts';
 

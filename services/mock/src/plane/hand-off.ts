@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { asRecord, forwardRequest, parseJson, readBody, recordsIn, textOf, transportCode } from '#common';
+import { asRecord, parseJson, recordsIn, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
+import { forwardRequest, readBody } from '#server';
 import { type Answer, refusal, refuse, sendAnswer, success } from './answer.ts';
 
 /** Entries that the data asset service took over. */

@@ -1,15 +1,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import {
-  contentType,
-  isLoopbackAddress,
-  type RouteContext,
-  type RouteSpec,
-  requestedRange,
-  sameSecret,
-  sendFile,
-  textOf,
-} from '#common';
+import { isLoopbackAddress, sameSecret, textOf } from '#common';
 import type { LocateReply } from '#contracts/outcomes';
+import { contentType, type RouteContext, type RouteSpec, requestedRange, sendFile } from '#server';
 import { rawRoute, sendJson, successOf } from '../http.ts';
 import {
   type ArtifactRefusal,

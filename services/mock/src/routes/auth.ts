@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { asRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, textOf } from '#common';
+import type { RouteContext, RouteSpec } from '#server';
 import { tokenOf, userOf } from '../accounts/current.ts';
 import { ensureBaseKey } from '../accounts/data-key.ts';
 import { type LocalUser, readMode, roleOf, writeMode } from '../accounts/files.ts';

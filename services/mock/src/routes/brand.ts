@@ -1,5 +1,5 @@
-import type { RouteContext } from '#common';
 import { readBrand, saveBrand } from '#runtime';
+import type { RouteContext } from '#server';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { adminOf } from '../plane/caller.ts';
 

@@ -1,6 +1,7 @@
-import { asRecord, type RouteContext, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
 import type { CapabilityEntry } from '#contracts/capability';
+import type { RouteContext } from '#server';
 import { resolveActor } from '../accounts/current.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { callFailure } from '../plane/call-failure.ts';

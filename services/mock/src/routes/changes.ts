@@ -1,4 +1,4 @@
-import type { RouteSpec } from '#common';
+import type { RouteSpec } from '#server';
 import { changeDiff, type ReviewRefusal, turnChanges } from '../outcomes/change-review.ts';
 import { type Answer, answerRoute } from '../plane/answer.ts';
 

@@ -1,5 +1,6 @@
-import { asRecord, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import { stopJob } from '#runtime';
+import type { RouteContext, RouteSpec } from '#server';
 import type { ChatJob } from '../chat/jobs/job.ts';
 import {
   type AskOutcome,

@@ -1,7 +1,8 @@
 import type { IncomingMessage } from 'node:http';
-import { asRecord, openEventStream, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
+import { openEventStream, type RouteContext, type RouteSpec } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { eventText } from '../chat/jobs/job.ts';
 import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';

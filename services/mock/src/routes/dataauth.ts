@@ -1,4 +1,5 @@
-import { isLoopbackAddress, type RouteContext, textOf } from '#common';
+import { isLoopbackAddress, textOf } from '#common';
+import type { RouteContext } from '#server';
 import { type Answer, answerRoute, refusal } from '../plane/answer.ts';
 import { adminRoutes } from '../plane/caller.ts';
 import {

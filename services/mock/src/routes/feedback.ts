@@ -1,4 +1,5 @@
-import { asRecord, describeError, type RouteContext, textOf } from '#common';
+import { asRecord, describeError, textOf } from '#common';
+import type { RouteContext } from '#server';
 import { readFeedback, recentFeedback, storeFeedback } from '../diagnostics/feedback.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 

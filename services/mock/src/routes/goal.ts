@@ -1,6 +1,7 @@
-import { describeError, type RouteContext, type RouteSpec, textOf } from '#common';
+import { describeError, textOf } from '#common';
 import { parseGoalVerdict } from '#contracts/goal-verdict';
 import { GOAL_MAX_ROUNDS, type GoalReply, type GoalRoundReply, type SessionGoal } from '#contracts/goals';
+import type { RouteContext, RouteSpec } from '#server';
 import { auditGoal } from '../goals/goal-audit.ts';
 import { goalView } from '../goals/goal-record.ts';
 import {

@@ -1,4 +1,5 @@
-import { type RouteContext, textOf } from '#common';
+import { textOf } from '#common';
+import type { RouteContext } from '#server';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { chooseModel, modelList, modelSettings } from '../settings/models.ts';
 

@@ -1,5 +1,6 @@
 import fs from 'node:fs';
-import { type RouteContext, type RouteSpec, textOf } from '#common';
+import { textOf } from '#common';
+import type { RouteContext, RouteSpec } from '#server';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { recogniseImage, recognitionScript } from '../uploads/recognise.ts';
 

@@ -1,6 +1,7 @@
-import { asRecord, installRoot, type RouteContext, type RouteSpec, textOf } from '#common';
+import { asRecord, installRoot, textOf } from '#common';
 import type { AccountRef } from '#contracts/accounts';
 import { type MarketFailure, uninstallPlugin } from '#runtime';
+import type { RouteContext, RouteSpec } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import {

@@ -1,5 +1,6 @@
-import { asRecord, installRoot, type RouteContext, textOf } from '#common';
+import { asRecord, installRoot, textOf } from '#common';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
+import type { RouteContext } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { pluginLibrary, replyModes } from '../settings/plugin-library.ts';

@@ -1,4 +1,4 @@
-import type { RouteContext, RouteSpec } from '#common';
+import type { RouteContext, RouteSpec } from '#server';
 import { acceptanceMarkdown } from '../diagnostics/acceptance/markdown.ts';
 import { acceptanceReport } from '../diagnostics/acceptance/report.ts';
 import { ACAO } from '../http.ts';

@@ -1,5 +1,6 @@
-import { describeError, type RouteContext, type RouteSpec, textOf } from '#common';
+import { describeError, textOf } from '#common';
 import type { DueList } from '#contracts/schedules';
+import type { RouteContext, RouteSpec } from '#server';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import {
   consumeDue,

@@ -1,5 +1,6 @@
-import { asRecord, type RouteContext, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import { servicesPublicView } from '#runtime';
+import type { RouteContext } from '#server';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 

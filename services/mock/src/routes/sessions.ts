@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
-import { cutUnits, installRoot, type RouteContext, type RouteSpec, textOf } from '#common';
+import { cutUnits, installRoot, textOf } from '#common';
+import type { RouteContext, RouteSpec } from '#server';
 import { ACAO, rawRoute, sendPlain, successOf } from '../http.ts';
 import { clearArtifacts, type SessionRefusal, sessionArtifacts } from '../sessions/artifacts.ts';
 import {

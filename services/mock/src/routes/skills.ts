@@ -1,4 +1,4 @@
-import type { RouteSpec } from '#common';
+import type { RouteSpec } from '#server';
 import { listSkills, readSkill } from '../settings/skills.ts';
 
 export const routes: RouteSpec[] = [

@@ -1,6 +1,6 @@
-import type { RouteContext, RouteSpec } from '#common';
 import { ATTACHMENT_KINDS } from '#contracts/chat';
 import { readWorkspaceDir } from '#runtime';
+import type { RouteContext, RouteSpec } from '#server';
 import { ACAO, rawRoute } from '../http.ts';
 import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
 import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
-import { openEventStream } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
+import { openEventStream } from '#server';
 import { sseHeaders } from '../../http.ts';
 import { type ChatJob, eventText } from './job.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openEventStream } from '#common';
+import { openEventStream } from '#server';
 import { serve } from '#tests/support';
 
 test('a stream whose reader left before it was opened is over', async (t) => {

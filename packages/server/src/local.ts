@@ -1,19 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-
-const LOOPBACK_ADDRESSES = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1']);
-
-export function isLoopbackAddress(address: string | undefined): boolean {
-  return address !== undefined && LOOPBACK_ADDRESSES.has(address);
-}
-
-/** Whether an address names this machine: `localhost`, `127.0.0.1` or `[::1]`, with any port. */
-export function isLoopbackUrl(address: string): boolean {
-  try {
-    return ['localhost', '127.0.0.1', '[::1]'].includes(new URL(address).hostname);
-  } catch {
-    return false;
-  }
-}
+import { isLoopbackAddress, isLoopbackUrl } from '#common';
 
 /**
  * Whether a request comes from this machine and from one of its own pages or programs. The peer's address alone does

@@ -1,13 +1,18 @@
-import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import { parseJson } from '../text.ts';
+import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
 /** Writes a JSON reply. Once a reply has been started it can only be ended, which this does quietly. */
-export function replyJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
+export function replyJson(
+  res: ServerResponse,
+  status: number,
+  body: unknown,
+  headers: OutgoingHttpHeaders = {},
+  indent?: number,
+): void {
   if (res.headersSent) {
     if (!res.writableEnded) res.end();
     return;
   }
-  const text = JSON.stringify(body);
+  const text = JSON.stringify(body, null, indent);
   res.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'content-length': Buffer.byteLength(text),
@@ -51,37 +56,4 @@ export function openEventStream(res: ServerResponse, headers: OutgoingHttpHeader
       return !res.writableEnded && !res.destroyed;
     },
   };
-}
-
-export class BodyTooLarge extends Error {
-  override name = 'BodyTooLarge';
-}
-
-/** The whole request body. Past `limit` bytes it fails with `BodyTooLarge` and reads no further. */
-export async function readBody(req: IncomingMessage, limit = Number.POSITIVE_INFINITY): Promise<Buffer> {
-  if (Number(req.headers['content-length'] ?? 0) > limit) throw new BodyTooLarge(`body exceeds ${limit} bytes`);
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of req as AsyncIterable<Buffer>) {
-    size += chunk.length;
-    if (size > limit) throw new BodyTooLarge(`body exceeds ${limit} bytes`);
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}
-
-export type JsonBody = { ok: true; value: unknown } | { ok: false; error: 'invalid_json' | 'too_large' };
-
-/** The request body as JSON whatever its content type; an empty body is an empty object. */
-export async function readJsonBody(req: IncomingMessage, limit?: number): Promise<JsonBody> {
-  let body: Buffer;
-  try {
-    body = await readBody(req, limit);
-  } catch (error) {
-    if (error instanceof BodyTooLarge) return { ok: false, error: 'too_large' };
-    throw error;
-  }
-  if (body.length === 0) return { ok: true, value: {} };
-  const value = parseJson(body.toString('utf8'));
-  return value === undefined ? { ok: false, error: 'invalid_json' } : { ok: true, value };
 }

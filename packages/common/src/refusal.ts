@@ -1,0 +1,15 @@
+/**
+ * Feature code says no with this. `reason` is for programs, `message` for people, `detail` is whatever helps them on.
+ * It knows nothing of HTTP: each service has one table from reasons to statuses and one form in which it answers.
+ */
+export class Refusal<Reason extends string = string> extends Error {
+  override name = 'Refusal';
+  readonly reason: Reason;
+  readonly detail: unknown;
+
+  constructor(reason: Reason, message: string, detail?: unknown) {
+    super(message);
+    this.reason = reason;
+    this.detail = detail;
+  }
+}

@@ -1,0 +1,16 @@
+import { type RotationOptions, rotateIfNeeded } from '#audit';
+import { appendLine, describeError } from '#common';
+
+export type LogRotation = Pick<RotationOptions, 'maxBytes' | 'keepFiles' | 'keepDays'>;
+
+/** Writes one line a request. A log that can't be written warns and never costs anybody the reply. */
+export function accessLog<Entry>(file: string, rotation: LogRotation = {}, onWarn: (text: string) => void = () => {}) {
+  return (entry: Entry): void => {
+    try {
+      rotateIfNeeded(file, rotation);
+      appendLine(file, entry);
+    } catch (error) {
+      onWarn(`访问日志写入失败（业务未受影响）: ${describeError(error)}`);
+    }
+  };
+}

@@ -1,0 +1,41 @@
+import type { OutgoingHttpHeaders } from 'node:http';
+
+/** A refusal on its way out. */
+export interface Refused {
+  status: number;
+  reason: string;
+  message: string;
+  detail?: unknown;
+}
+
+/** The form in which a service, or one of its route modules, answers. */
+export interface Envelope {
+  success(data: unknown): unknown;
+  refusal(refused: Refused): unknown;
+  /** On every reply of this form. */
+  headers?: OutgoingHttpHeaders;
+  /** Blanks by which the JSON is indented; none when not given. */
+  indent?: number;
+}
+
+interface AnswerParts {
+  status?: number;
+  headers?: OutgoingHttpHeaders;
+  /** Put into the service's envelope. */
+  data?: unknown;
+  /** Sent as it is: bytes, text, or a record as JSON. */
+  body?: unknown;
+}
+
+export class Answer {
+  readonly parts: AnswerParts;
+
+  constructor(parts: AnswerParts) {
+    this.parts = parts;
+  }
+}
+
+/** What a handler gives back when its reply is more than 200 with data. */
+export function answer(parts: AnswerParts): Answer {
+  return new Answer(parts);
+}

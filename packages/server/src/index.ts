@@ -1,0 +1,38 @@
+export { accessLog, type LogRotation } from './access-log.ts';
+export {
+  BodyTooLarge,
+  type JsonBody,
+  type ReceivedFile,
+  type ReceiveOptions,
+  readBody,
+  readJsonBody,
+  receiveFile,
+} from './bodies.ts';
+export { type Answer, answer, type Envelope, type Refused } from './envelope.ts';
+export { contentType, requestedRange, sendFile } from './files.ts';
+export { isForeignPage, isOwnMachine } from './local.ts';
+export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
+export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';
+export {
+  type BodyKind,
+  buildRouteTable,
+  isRoute,
+  pathMatcher,
+  type RouteContext,
+  type RouteError,
+  type RouteMatchContext,
+  type RouteOptions,
+  type RouteSpec,
+  type RouteTable,
+  route,
+} from './routes.ts';
+export {
+  createService,
+  type Exchange,
+  endOnSignal,
+  finishRawRoute,
+  type Listening,
+  type Service,
+  type ServiceOptions,
+} from './service.ts';
+export { staticFolder } from './static.ts';

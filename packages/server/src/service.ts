@@ -1,0 +1,249 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Refusal } from '#common';
+import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
+import { Answer, type Envelope } from './envelope.ts';
+import { replyJson } from './reply.ts';
+import { buildRouteTable, type RouteContext, type RouteError, type RouteSpec, type RouteTable } from './routes.ts';
+
+/** One request on its way through a service. */
+export interface Exchange {
+  req: IncomingMessage;
+  res: ServerResponse;
+  /** The address asked for, dot segments resolved. */
+  url: URL;
+  query: Record<string, string>;
+  startedAt: number;
+  /** Why it was refused; null when it wasn't. */
+  reason: string | null;
+  /** What the route's `caller` found out. */
+  caller?: unknown;
+}
+
+export interface ServiceOptions {
+  routes: RouteSpec[];
+  envelope: Envelope;
+  /** The HTTP status of each reason; 400 for those that are not named. */
+  statuses?: Record<string, number>;
+  /** Sets the headers that every reply carries, before anything else is decided. */
+  prepare?(res: ServerResponse, req: IncomingMessage): void;
+  /** Runs before a route is looked for. True when it has answered. */
+  before?(exchange: Exchange): boolean | Promise<boolean>;
+  /** Decides about a request whose route is known, before its own `caller`: throws a refusal, or answers itself. */
+  admit?(exchange: Exchange, route: RouteSpec): void | Promise<void>;
+  /** What a request gets that no route matches; `allowed` names the methods that its path does answer. */
+  noRoute?(exchange: Exchange, allowed: string[]): Refusal;
+  /** What a body gets that can't be used; one that only doesn't parse may be replaced by the value returned. */
+  badBody?(fault: 'invalid_json' | 'too_large'): unknown;
+  /** What the caller reads of a fault; its words stay in the log unless this tells them. */
+  fault?(error: unknown): Refusal;
+  /** Told every fault that no feature foresaw. */
+  onFault?(error: unknown, exchange: Exchange | null): void;
+  /** Called once the reply is over: for the access log. */
+  onReply?(exchange: Exchange): void;
+}
+
+export interface Listening {
+  port: number;
+  /** Such as `http://127.0.0.1:8091`. */
+  url: string;
+  /** Ends within three seconds, whatever is still open. */
+  stop(): Promise<void>;
+}
+
+export interface Service {
+  table: RouteTable;
+  handle(req: IncomingMessage, res: ServerResponse): void;
+  /** Fails when the port is taken. */
+  listen(place: { host?: string; port: number }): Promise<Listening>;
+}
+
+const USUAL_LIMIT = 1 << 20;
+const STATUSES: Record<string, number> = {
+  invalid_request: 400,
+  invalid_json: 400,
+  payload_too_large: 413,
+  not_found: 404,
+  method_not_allowed: 405,
+  internal_error: 500,
+};
+
+/** What every HTTP service of this system is made of. */
+export function createService(options: ServiceOptions): Service {
+  const table = buildRouteTable(options.routes);
+  const handle = (req: IncomingMessage, res: ServerResponse) => {
+    res.on('error', () => {}); // a caller that went away is no fault
+    void serveRequest(options, table, req, res);
+  };
+  return { table, handle, listen: (place) => listen(handle, place) };
+}
+
+async function serveRequest(
+  options: ServiceOptions,
+  table: RouteTable,
+  req: IncomingMessage,
+  res: ServerResponse,
+): Promise<void> {
+  let exchange: Exchange | null = null;
+  let route: RouteSpec | undefined;
+  try {
+    options.prepare?.(res, req);
+    const url = addressOf(req);
+    if (!url) throw new Refusal('invalid_request', 'invalid_request');
+    exchange = { req, res, url, query: Object.fromEntries(url.searchParams), startedAt: Date.now(), reason: null };
+    if (await options.before?.(exchange)) return;
+    const match = table.find(req, url.pathname, exchange.query);
+    if (!match) throw noRoute(options, exchange, table.methodsOf(url.pathname));
+    route = match.route;
+    await options.admit?.(exchange, route);
+    if (res.writableEnded) return;
+    await runRoute(options, exchange, route, match.params);
+  } catch (error) {
+    refuse(options, exchange, res, route, error);
+  } finally {
+    if (exchange) options.onReply?.(exchange);
+  }
+}
+
+async function runRoute(
+  options: ServiceOptions,
+  exchange: Exchange,
+  route: RouteSpec,
+  params: Record<string, string>,
+): Promise<void> {
+  const { req, res, query } = exchange;
+  const ctx: RouteContext = { req, res, query, params, body: {}, caller: undefined };
+  ctx.caller = exchange.caller = await route.caller?.(ctx);
+  ctx.body = await bodyFor(options, route, req);
+  const result = await route.handle(ctx);
+  if (!route.raw) send(res, route.envelope ?? options.envelope, result);
+  else finishRawRoute(route, res);
+}
+
+/** Ends a reply that a raw route left open. A stream ends its own: cut off here, it would lose its later events. */
+export function finishRawRoute(route: RouteSpec | null | undefined, res: ServerResponse | null | undefined): boolean {
+  if (!route || route.stream || !res || res.writableEnded) return false;
+  res.end();
+  return true;
+}
+
+const WITH_JSON = new Set(['POST', 'PUT', 'PATCH']);
+
+async function bodyFor(options: ServiceOptions, route: RouteSpec, req: IncomingMessage): Promise<unknown> {
+  const kind = route.body ?? (WITH_JSON.has(req.method ?? '') ? 'json' : 'none');
+  const limit = route.limit ?? USUAL_LIMIT;
+  if (kind === 'none' || kind === 'stream') return {};
+  if (kind === 'bytes') return readBody(req, limit);
+  const body = await readJsonBody(req, limit);
+  return body.ok ? body.value : badBody(options, body.error);
+}
+
+function badBody(options: ServiceOptions, fault: 'invalid_json' | 'too_large'): unknown {
+  if (options.badBody) return options.badBody(fault);
+  throw fault === 'too_large'
+    ? new Refusal('payload_too_large', '请求体过大')
+    : new Refusal('invalid_json', '请求体不是合法 JSON');
+}
+
+/** Where the request wants to go; null when its address can't be read. A host in the request line counts for nothing. */
+function addressOf(req: IncomingMessage): URL | null {
+  const target = req.url ?? '/';
+  return URL.parse(target.startsWith('/') ? `http://localhost${target}` : target);
+}
+
+function noRoute(options: ServiceOptions, exchange: Exchange, allowed: string[]): Refusal {
+  if (options.noRoute) return options.noRoute(exchange, allowed);
+  const { req, res, url } = exchange;
+  if (allowed.length === 0) return new Refusal('not_found', `未映射路径：${req.method} ${url.pathname}`);
+  res.setHeader('allow', allowed.join(', '));
+  return new Refusal('method_not_allowed', `该路径不支持 ${req.method}`);
+}
+
+/** The one place where a refusal, or a fault that nobody foresaw, becomes a reply. */
+function refuse(
+  options: ServiceOptions,
+  exchange: Exchange | null,
+  res: ServerResponse,
+  route: RouteSpec | undefined,
+  error: unknown,
+): void {
+  const refusal = refusalOf(options, exchange, error);
+  if (exchange) exchange.reason = refusal.reason;
+  if (res.headersSent) {
+    if (!res.writableEnded) res.destroy(); // a reply cut off must not look whole
+    return;
+  }
+  const { reason, message, detail } = refusal;
+  const status = route?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
+  const envelope = route?.envelope ?? options.envelope;
+  replyJson(res, status, envelope.refusal({ status, reason, message, detail }), envelope.headers, envelope.indent);
+}
+
+function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: unknown): Refusal {
+  if (error instanceof Refusal) return error;
+  if (error instanceof BodyTooLarge) {
+    try {
+      badBody(options, 'too_large');
+    } catch (refusal) {
+      if (refusal instanceof Refusal) return refusal;
+    }
+  }
+  options.onFault?.(error, exchange);
+  return options.fault?.(error) ?? new Refusal('internal_error', '服务器内部错误（详情见服务端日志）');
+}
+
+/** Writes what a handler has given: data, an answer with a status of its own, or a refusal in the platform's form. */
+export function send(res: ServerResponse, envelope: Envelope, result: unknown): void {
+  if (isPlatformRefusal(result)) {
+    sendPlatformRefusal(res, envelope, result.__error);
+    return;
+  }
+  const { status = 200, headers, data, body } = result instanceof Answer ? result.parts : { data: result };
+  const all = { ...envelope.headers, ...headers };
+  if (body === undefined) replyJson(res, status, envelope.success(data), all, envelope.indent);
+  else if (typeof body !== 'string' && !(body instanceof Uint8Array))
+    replyJson(res, status, body, all, envelope.indent);
+  else if (!res.headersSent) res.writeHead(status, { ...all, 'content-length': Buffer.byteLength(body) }).end(body);
+}
+
+function isPlatformRefusal(result: unknown): result is RouteError {
+  return Boolean(result && typeof result === 'object' && '__error' in result && result.__error);
+}
+
+/** The platform's own convention: the call came through (`code` 0), and `errorCode` says why it was refused. */
+function sendPlatformRefusal(res: ServerResponse, envelope: Envelope, refused: RouteError['__error']): void {
+  const { code, message, reason, detail } = refused;
+  const more = { ...(reason ? { reason } : {}), ...(detail ? { detail } : {}) };
+  const body = { code: 0, message, errorCode: code, errorMessage: message, ...more };
+  replyJson(res, code >= 4000 ? 403 : 200, body, envelope.headers, envelope.indent);
+}
+
+const STOP_MS = 3000;
+
+async function listen(handle: Service['handle'], place: { host?: string; port: number }): Promise<Listening> {
+  const { host = '127.0.0.1', port } = place;
+  const server = createServer(handle);
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, host, resolve));
+  server.on('error', (error) => console.error(error));
+  const taken = (server.address() as AddressInfo).port;
+  const stop = () =>
+    new Promise<void>((resolve) => {
+      const last = setTimeout(() => server.closeAllConnections(), STOP_MS);
+      server.close(() => {
+        clearTimeout(last);
+        resolve();
+      });
+      server.closeIdleConnections();
+    });
+  return { port: taken, url: `http://${host.includes(':') ? `[${host}]` : host}:${taken}`, stop };
+}
+
+/** Ends the process in order when it is told to: stops listening, then leaves with code 0. */
+export function endOnSignal(running: Listening, onSignal: (signal: string) => void | Promise<void> = () => {}): void {
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, async () => {
+      await Promise.allSettled([onSignal(signal), running.stop()]);
+      process.exit(0);
+    });
+  }
+}
