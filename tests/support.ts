@@ -36,12 +36,18 @@ export async function serve(t: TestContext, listener: RequestListener | Server):
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
+/** A port for a program that has to be told one. It lies below those that the system hands out by itself. */
 export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
+  for (;;) {
+    const port = 20_000 + Math.floor(Math.random() * 12_000);
+    const server = createServer();
+    const taken = await new Promise<boolean>((resolve) => {
+      server.once('error', () => resolve(true)).listen(port, '127.0.0.1', () => resolve(false));
+    });
+    if (taken) continue;
+    await new Promise((resolve) => server.close(resolve));
+    return port;
+  }
 }
 
 /** Waits until something holds, asking again every few milliseconds; fails with `what` after the limit. */

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot } from '#common';
-import { startPageServer } from '../../scripts/page-server/server.ts';
+import { startPageServer } from '#page-server';
 import { type ScriptedModel, startModel } from '../doubles/model.ts';
 import { startGateway, type TestGateway } from '../gateway.ts';
 

@@ -20,12 +20,15 @@ const tell = (page: Page, message: object) => page.evaluate(`postMessage(${JSON.
 const dialog = (page: Page) => page.getByRole('dialog');
 
 /** Leaves a session behind, as a turn of another day did. */
+let lastTalk = Date.now();
+
 async function talk(client: TestClient, title: string): Promise<void> {
+  const at = ++lastTalk; // two in one millisecond would keep the order in which they were made
   const store = await openChatStore({ file: path.join(client.gateway.userData, 'chat/davudov-chat.db') });
   const id = `session-${randomUUID()}`;
-  await store.upsertSession({ id, title });
-  await store.appendMessage({ sessionId: id, role: 'user', text: title });
-  await store.appendMessage({ sessionId: id, role: 'assistant', text: '好' });
+  await store.upsertSession({ id, title, at });
+  await store.appendMessage({ sessionId: id, role: 'user', text: title, at });
+  await store.appendMessage({ sessionId: id, role: 'assistant', text: '好', at });
   await closeChatStore();
 }
 
