@@ -5,6 +5,7 @@ export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
 export { type Layer, type LayerOptions, layer } from './layer.ts';
 export { onMessage, type ShellMessage, tellFrames, tellShell } from './messages.ts';
+export { mount } from './mount.ts';
 export {
   failureText,
   type Reply,
