@@ -37,6 +37,8 @@ export interface ServiceOptions {
   badBody?(fault: 'invalid_json' | 'too_large'): unknown;
   /** What the caller reads of a fault; its words stay in the log unless this tells them. */
   fault?(error: unknown): Refusal;
+  /** Whether a refusal has the service's own form and status also where the route has others. */
+  isOwn?(refusal: Refusal): boolean;
   /** Told every fault that no feature foresaw. */
   onFault?(error: unknown, exchange: Exchange | null): void;
   /** Called once the reply is over: for the access log. */
@@ -174,8 +176,9 @@ function refuse(
     return;
   }
   const { reason, message, detail } = refusal;
-  const status = route?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
-  const envelope = route?.envelope ?? options.envelope;
+  const form = options.isOwn?.(refusal) ? undefined : route;
+  const status = form?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
+  const envelope = form?.envelope ?? options.envelope;
   replyJson(res, status, envelope.refusal({ status, reason, message, detail }), envelope.headers, envelope.indent);
 }
 
