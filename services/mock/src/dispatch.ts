@@ -1,11 +1,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { describeError, Refusal } from '#common';
+import { describeError } from '#common';
 import type { ServicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#runtime';
 import { createService, type Exchange, isForeignPage, isOwnMachine, type RouteSpec, type Service } from '#server';
 import { authorize, checkAuth, loopbackAllowed } from './auth.ts';
-import { ACAO, envelope, headerDefaults, sendPlain, successOf } from './http.ts';
+import { ACAO, envelope, GatewayRefusal, headerDefaults, sendPlain, successOf } from './http.ts';
 import { handleDataPlane, isDataPlanePath } from './plane/hand-off.ts';
+import { STATUSES } from './statuses.ts';
 
 /** Writes to the engine, which a gateway standing by refuses. */
 const WRITE_PATHS = new Set([
@@ -25,15 +26,16 @@ export function createGateway(parts: GatewayParts): Service {
   const service: Service = createService({
     routes: parts.routes,
     envelope,
-    statuses: { invalid_request: 400, unauthorized: 401, no_route: 404, handler_error: 500 },
+    statuses: STATUSES,
+    isOwn: (refusal) => refusal instanceof GatewayRefusal,
     prepare: headerDefaults,
     before: (exchange) => answerFirst(service, parts, exchange),
     admit: (exchange, route) => admit(parts, exchange, route),
-    noRoute: ({ req, url }) => new Refusal('no_route', `no_route: ${req.method} ${url.pathname}`),
+    noRoute: ({ req, url }) => new GatewayRefusal('no_route', `no_route: ${req.method} ${url.pathname}`),
     badBody(fault) {
-      throw new Refusal(fault === 'too_large' ? 'payload_too_large' : fault, fault);
+      throw new GatewayRefusal(fault === 'too_large' ? 'payload_too_large' : fault, fault);
     },
-    fault: (error) => new Refusal('handler_error', `handler_error: ${describeError(error)}`),
+    fault: (error) => new GatewayRefusal('handler_error', `handler_error: ${describeError(error)}`),
   });
   return service;
 }
@@ -66,8 +68,8 @@ function admit({ role }: GatewayParts, { req, res, url }: Exchange, route: Route
   }
 }
 
-function unauthorized(reason: string): Refusal {
-  return new Refusal('unauthorized', `unauthorized: ${reason}`);
+function unauthorized(reason: string): GatewayRefusal {
+  return new GatewayRefusal('unauthorized', `unauthorized: ${reason}`);
 }
 
 function preflight(req: IncomingMessage, res: ServerResponse): void {

@@ -1,4 +1,5 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
+import { asRecord, Refusal } from '#common';
 import { type Envelope, EVENT_STREAM_HEADERS, type RouteSpec, replyJson } from '#server';
 
 export { finishRawRoute } from '#server';
@@ -6,25 +7,64 @@ export { finishRawRoute } from '#server';
 /** The pages come from another port of this machine, so a reply without this header is unreadable for them. */
 export const ACAO = '*';
 
+/** Of a reply that a page may keep for a moment, and of one that it asks for anew each time. */
+const KEPT = { 'access-control-allow-origin': ACAO };
+const NOT_KEPT = { 'cache-control': 'no-store', ...KEPT };
+
 export function sendJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
-  replyJson(res, status, body, { 'cache-control': 'no-store', 'access-control-allow-origin': ACAO, ...headers });
+  replyJson(res, status, body, { ...NOT_KEPT, ...headers });
 }
 
 /** The same for replies that a page may keep for a moment. */
 export function sendPlain(res: ServerResponse, status: number, body: unknown): void {
-  replyJson(res, status, body, { 'access-control-allow-origin': ACAO });
+  replyJson(res, status, body, KEPT);
 }
 
 export function successOf(data: unknown) {
   return { code: 0, message: 'success', data };
 }
 
+/** What the gateway refuses before a route's handler has a say. Its form is the same on every route. */
+export class GatewayRefusal extends Refusal {}
+
 /** The gateway's own form: the HTTP status is the code. */
 export const envelope: Envelope = {
   success: successOf,
   refusal: ({ status, message }) => ({ code: status, message }),
-  headers: { 'access-control-allow-origin': ACAO },
+  headers: KEPT,
 };
+
+/** How keys, grants and approvals answer: the status is the code, and the reason stands beside the message. */
+export const statusForm: Envelope = {
+  success: successOf,
+  refusal: ({ status, reason, message, detail }) => ({ code: status, reason, message, ...(detail ? { detail } : {}) }),
+  headers: NOT_KEPT,
+};
+
+/** How most features answer: 4000 and the status as code, and the fields of a refusal's `detail` beside the message. */
+export const featureForm: Envelope = {
+  success: successOf,
+  refusal: ({ status, message, detail }) => ({ code: 4000 + status, message, ...asRecord(detail) }),
+  headers: NOT_KEPT,
+};
+
+/** The same with the reason beside a message that people read. */
+export const reasonForm: Envelope = {
+  ...featureForm,
+  refusal: ({ status, reason, message, detail }) => ({ code: 4000 + status, message, reason, ...asRecord(detail) }),
+};
+
+/** How files and changes answer: the data as they are, and the reason as code. */
+export const bareForm: Envelope = {
+  success: (data) => data,
+  refusal: ({ reason, message }) => ({ code: reason, message }),
+  headers: NOT_KEPT,
+};
+
+/** The same form for replies that a page may keep for a moment. */
+export function kept(form: Envelope): Envelope {
+  return { ...form, headers: KEPT };
+}
 
 /** A route whose handler writes the reply itself. */
 export function rawRoute(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {

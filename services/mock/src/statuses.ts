@@ -1,0 +1,17 @@
+/**
+ * The HTTP status of each reason for which the gateway refuses; 400 for those that are not named. Where a reason means
+ * something else for once, its route says so.
+ */
+export const STATUSES: Record<string, number> = {
+  admin_required: 403,
+  forbidden: 403,
+  handler_error: 500,
+  no_route: 404,
+  not_found: 404,
+  plugin_not_found: 404,
+  session_not_found: 404,
+  store_unavailable: 503,
+  too_large: 413,
+  unauthorized: 401,
+  unsupported_type: 415,
+};
