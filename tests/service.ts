@@ -90,7 +90,9 @@ export function asking(url: string): Pick<TestService, 'get' | 'send'> {
       redirect: 'manual',
     });
     const text = await reply.text();
-    return { status: reply.status, headers: reply.headers, body: /^[{[]/.test(text) ? JSON.parse(text) : text };
+    const answer = { status: reply.status, body: /^[{[]/.test(text) ? JSON.parse(text) : text };
+    // not enumerable, so that a test compares status and body at once
+    return Object.defineProperty(answer, 'headers', { value: reply.headers }) as ServiceReply;
   };
   return { get: (target, headers) => send('GET', target, undefined, headers), send };
 }
