@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendLine, describeError } from '#common';
+import { appendLine, describeError, type RotationOptions, rotateIfNeeded } from '#common';
 import {
   type AuditEntry,
   type AuditInput,
@@ -10,7 +10,6 @@ import {
 } from '#contracts/audit';
 import { chainHash, ZERO_HASH } from './chain.ts';
 import { countBy, findEntries } from './queries.ts';
-import { type RotationOptions, rotateIfNeeded } from './rotation.ts';
 import { findTail, readNewest, type Tail, writeHead } from './stored.ts';
 
 export interface AuditLogOptions {

@@ -103,7 +103,7 @@ export function parseJsonFile(file: string): unknown {
 }
 
 /** Changes whenever the file does, also when another process replaced it within one clock tick. */
-function fileVersion(file: string): string {
+export function fileVersion(file: string): string {
   const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false });
   return stat ? `${stat.ino}:${stat.size}:${stat.mtimeNs}` : 'none';
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { patiently } from './files.ts';
+import { patiently, type WriteOptions } from './files.ts';
 import { splitLines } from './processes.ts';
 import { isRecord, parseJson } from './text.ts';
 
@@ -11,14 +11,15 @@ const CHUNK = 1 << 20;
  * Appends one record as one whole line in a single write. When a crash left the last line without its line feed,
  * the new line begins on a line of its own, so that the torn one cannot swallow it.
  */
-export function appendLine(file: string, record: unknown): void {
-  appendLines(file, [record]);
+export function appendLine(file: string, record: unknown, options?: WriteOptions): void {
+  appendLines(file, [record], options);
 }
 
-export function appendLines(file: string, records: unknown[]): void {
+/** `private` counts for a file that does not exist yet. */
+export function appendLines(file: string, records: unknown[], options: WriteOptions = {}): void {
   if (records.length === 0) return;
   fs.mkdirSync(path.dirname(file), { recursive: true });
-  const handle = patiently(() => fs.openSync(file, 'a+', 0o644));
+  const handle = patiently(() => fs.openSync(file, 'a+', options.private ? 0o600 : 0o644));
   try {
     const lines = records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('');
     const data = Buffer.from(endsOpen(handle) ? `\n${lines}` : lines);

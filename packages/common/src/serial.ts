@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 
 const tails = new Map<string, Promise<unknown>>();
 
@@ -33,5 +34,24 @@ export function withFileLock<T>(file: string, change: () => T): T {
     return change();
   } finally {
     lock.close();
+  }
+}
+
+const LONG_LOCK_WAIT_MS = 30_000;
+const SQLITE_BUSY = 5;
+
+/** Takes the same lock for a change that waits for something, without holding up this process. Gives its release. */
+export async function holdFileLock(file: string): Promise<() => void> {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  const lock = new DatabaseSync(`${file}.lock`, { timeout: 0 });
+  for (const since = Date.now(); ; await wait(5 + Math.random() * 20)) {
+    try {
+      lock.exec('BEGIN EXCLUSIVE');
+      return () => lock.close();
+    } catch (error) {
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY && Date.now() - since < LONG_LOCK_WAIT_MS) continue;
+      lock.close();
+      throw error;
+    }
   }
 }

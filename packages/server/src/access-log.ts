@@ -1,5 +1,4 @@
-import { type RotationOptions, rotateIfNeeded } from '#audit';
-import { appendLine, describeError } from '#common';
+import { appendLine, describeError, type RotationOptions, rotateIfNeeded } from '#common';
 
 export type LogRotation = Pick<RotationOptions, 'maxBytes' | 'keepFiles' | 'keepDays'>;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { listRotated, rotateIfNeeded } from '#audit';
+import { listRotated, rotateIfNeeded } from '#common';
 import { tempDir } from '#tests/support';
 
 const DAY = 86_400_000;

@@ -1,0 +1,153 @@
+import path from 'node:path';
+import { fileVersion, parseJsonFile, replaceFile, setAside, type WriteOptions } from './files.ts';
+import { holdFileLock, serial, withFileLock } from './serial.ts';
+import { deepFreeze, describeError } from './text.ts';
+
+/**
+ * Turns what a file says into the document, or into null when it is none. A missing file says `undefined`, so the
+ * default value of the parameter is the document to begin with: `(found = { users: [] }) => …`.
+ */
+export type DocumentCheck<T> = (found: unknown) => T | null;
+
+export interface DocumentOptions extends WriteOptions {
+  /**
+   * What a damaged file means. `error`: reading and writing fail until somebody has mended or removed it, for documents
+   * that must not begin anew by themselves. `set-aside`: it reads as a missing one, and the next change keeps it as
+   * `<file>.damaged-<ms>`.
+   */
+  damaged?: 'error' | 'set-aside';
+  /** Other processes change it too: every change holds a lock. */
+  shared?: boolean;
+}
+
+/**
+ * A JSON document that is read, changed and written as one step. Making one costs nothing: a feature may do so at each
+ * use, as long as `check` is the same function.
+ */
+export interface DocumentStore<T> {
+  /** The document as it stands, parsed again only when the file has changed. It is frozen: everybody gets the same. */
+  read(): T;
+  /**
+   * Lets `edit` change a copy, which then replaces the document; one change at a time, also when `edit` waits for
+   * something. Nothing is written when it throws or changes nothing. It must not call `change` of the same document.
+   */
+  change<R>(edit: (document: T) => Promise<R> | R): Promise<R>;
+  /** The same at once, for callers that can't wait. It fails while a change is under way that waits for something. */
+  changeNow<R>(edit: (document: T) => R): R;
+  /** Replaces the document, whatever it says. */
+  write(document: T): void;
+}
+
+/** A file that holds something else than it should. It was left as it lies. */
+export class DamagedDocument extends Error {
+  override name = 'DamagedDocument';
+}
+
+/** Documents that somebody is changing while waiting for something. */
+const underWay = new Set<string>();
+
+export function documentStore<T>(
+  file: string,
+  check: DocumentCheck<T>,
+  options: DocumentOptions = {},
+): DocumentStore<T> {
+  const place = path.resolve(file);
+
+  function load(): { document: T; damaged: boolean } {
+    const { found, fault } = whatStandsIn(place);
+    const document = fault ? null : check(found);
+    if (document !== null) return { document, damaged: false };
+    if (options.damaged !== 'set-aside') throw new DamagedDocument(`${place}: ${fault || 'unexpected content'}`);
+    return { document: beginning(place, check), damaged: true };
+  }
+
+  function store(document: T, damaged: boolean): void {
+    if (damaged) setAside(place);
+    replaceFile(place, `${JSON.stringify(document, null, 2)}\n`, options);
+  }
+
+  /** Gives what is to be done once `edit` has changed the copy. */
+  function begin(): { document: T; finish(): void } {
+    const { document: found, damaged } = load();
+    const before = JSON.stringify(found);
+    const document = JSON.parse(before) as T; // `check` may have put in values that others hold too
+    return {
+      document,
+      finish: () => {
+        if (JSON.stringify(document) !== before) store(document, damaged);
+      },
+    };
+  }
+
+  async function changeWaiting<R>(edit: (document: T) => Promise<R> | R): Promise<R> {
+    const release = options.shared ? await holdFileLock(place) : () => {};
+    underWay.add(place);
+    try {
+      const { document, finish } = begin();
+      const result = await edit(document);
+      finish();
+      return result;
+    } finally {
+      underWay.delete(place);
+      release();
+    }
+  }
+
+  function atOnce<R>(act: () => R): R {
+    if (underWay.has(place)) throw new Error(`${place} is being changed`);
+    return options.shared ? withFileLock(place, act) : act();
+  }
+
+  function read(): T {
+    try {
+      return cached(place, check, () => deepFreeze(load().document));
+    } catch (error) {
+      if (options.damaged !== 'set-aside') throw error;
+      return deepFreeze(beginning(place, check)); // it can't be read at this moment; a change would fail
+    }
+  }
+
+  return {
+    read,
+    change: (edit) => serial(`document:${place}`, () => changeWaiting(edit)),
+    changeNow: (edit) =>
+      atOnce(() => {
+        const { document, finish } = begin();
+        const result = edit(document);
+        finish();
+        return result;
+      }),
+    write: (document) => atOnce(() => store(document, load().damaged)),
+  };
+}
+
+/** `fault` says why the file can't be parsed. One that can't even be read is no damaged one: that is thrown. */
+function whatStandsIn(file: string): { found?: unknown; fault?: string } {
+  try {
+    return { found: parseJsonFile(file) };
+  } catch (error) {
+    if (error instanceof SyntaxError) return { fault: describeError(error) };
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return {};
+    throw error;
+  }
+}
+
+function beginning<T>(file: string, check: DocumentCheck<T>): T {
+  const document = check(undefined);
+  if (document === null) throw new Error(`${file}: nothing to begin with`);
+  return document;
+}
+
+/** What each file said when it was last read, by the function that understands it. */
+const known = new WeakMap<DocumentCheck<unknown>, Map<string, { version: string; document: unknown }>>();
+
+function cached<T>(file: string, check: DocumentCheck<T>, read: () => T): T {
+  const documents = known.get(check) ?? new Map();
+  known.set(check, documents);
+  const version = fileVersion(file);
+  const last = documents.get(file);
+  if (last?.version === version) return last.document;
+  const document = read();
+  documents.set(file, { version, document });
+  return document;
+}
