@@ -1,5 +1,5 @@
 import { fetchJson, installPath, isRecord, readJson, textOf, withoutSlash } from '#common';
-import { activeServiceProfile } from '#runtime';
+import { activeServiceProfile } from '#profile';
 
 // Read anew at every use: a profile that the user saves or switches holds from the next request on.
 const profile = () => activeServiceProfile().profile;

@@ -1,8 +1,7 @@
 export * from './abilities/engine-rows.ts';
 export * from './abilities/patch.ts';
 export * from './abilities/settings.ts';
-export * from './brand.ts';
-export * from './launch/engine.ts';
+export * from './launch/agent.ts';
 export * from './launch/launch.ts';
 export * from './launch/patch-files.ts';
 export { fixedPatch } from './launch/patches.ts';
@@ -14,7 +13,6 @@ export * from './plugins/library.ts';
 export * from './plugins/mount.ts';
 export * from './plugins/select.ts';
 export * from './plugins/views.ts';
-export * from './services-config.ts';
 export * from './session-files.ts';
 export * from './team/dispatches.ts';
 export * from './team/sessions.ts';

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { describeError } from '#common';
 import type { ServicesHealth } from '#contracts/services';
-import { servicesConfig, servicesPublicView } from '#runtime';
+import { servicesConfig, servicesPublicView } from '#profile';
 import { createService, type Exchange, isForeignPage, isOwnMachine, type RouteSpec, type Service } from '#server';
 import { authorize, checkAuth, loopbackAllowed } from './auth.ts';
 import { ACAO, envelope, GatewayRefusal, headerDefaults, sendPlain, successOf } from './http.ts';

@@ -1,5 +1,6 @@
 import { describeError } from '#common';
-import { servicesConfig, sweepPatchFiles } from '#runtime';
+import { servicesConfig } from '#profile';
+import { sweepPatchFiles } from '#runtime';
 import type { RouteTable } from '#server';
 import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { resetServicesConfig } from '#runtime';
+import { resetServicesConfig } from '#profile';
 import { freePort, serve, setEnv, tempDir } from '#tests/support';
 import { createServicesHealth, healthSettings } from './health.ts';
 

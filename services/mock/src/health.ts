@@ -1,6 +1,6 @@
 import { fetchJson, transportCode } from '#common';
 import type { ServiceProbe, ServicesConfig, ServicesHealth } from '#contracts/services';
-import { servicesConfig } from '#runtime';
+import { servicesConfig } from '#profile';
 
 export type ProbeTarget = Pick<ServiceProbe, 'name' | 'label' | 'url'>;
 

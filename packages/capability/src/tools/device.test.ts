@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { resetServicesConfig } from '#runtime/services-config';
+import { resetServicesConfig } from '#profile';
 import { readJsonBody } from '#server';
 import { serve, setEnv, tempDir } from '#tests/support';
 import { callDeviceTool } from './device.ts';

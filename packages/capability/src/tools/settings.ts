@@ -1,6 +1,6 @@
 import { withoutSlash } from '#common';
 import type { ServicesConfig } from '#contracts/services';
-import { servicesConfig } from '#runtime/services-config';
+import { servicesConfig } from '#profile';
 
 /** What one process of the tool server works with. It is read at the start and holds for the process's life. */
 export interface ToolSettings {

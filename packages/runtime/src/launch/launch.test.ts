@@ -3,8 +3,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { parse } from 'yaml';
+import { readWorkspaceDir } from '#profile';
 import { runtimeBench } from '../bench.fixture.ts';
-import { readRuntimeConfig, readWorkspaceDir, resolveApiKey, resolveDsh, resolveModelConfig } from './engine.ts';
+import { readRuntimeConfig, resolveApiKey, resolveDsh, resolveModelConfig } from './agent.ts';
 import { buildLaunch, type Launch } from './launch.ts';
 import { sweepPatchFiles } from './patch-files.ts';
 

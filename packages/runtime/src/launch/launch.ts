@@ -1,16 +1,8 @@
-import path from 'node:path';
 import { installPath } from '#common';
+import { agentHome, ensureFolder, gatewayBase } from '#profile';
 import { DEFAULT_MODE, resolveMode } from '../modes/modes.ts';
 import type { TurnOptions } from '../turn/options.ts';
-import {
-  type EngineEntry,
-  ensureFolder,
-  gatewayBase,
-  resolveApiKey,
-  resolveDsh,
-  resolveModelConfig,
-  resolveNode,
-} from './engine.ts';
+import { type AgentEntry, resolveApiKey, resolveDsh, resolveModelConfig, resolveNode } from './agent.ts';
 import { patchFiles } from './patch-files.ts';
 import { writePatches } from './patches.ts';
 
@@ -18,7 +10,7 @@ import { writePatches } from './patches.ts';
 export interface Launch {
   nodeBin: string;
   args: string[];
-  dsh: EngineEntry;
+  dsh: AgentEntry;
   /** Where the agent runtime keeps its sessions. */
   dshHome: string;
   env: NodeJS.ProcessEnv;
@@ -33,7 +25,7 @@ export interface Launch {
 export function buildLaunch(turn: TurnOptions): Launch {
   const dsh = resolveDsh();
   const apiKey = resolveApiKey();
-  const dshHome = path.resolve(process.env.DAVUDOV_DSH_HOME || installPath('dsh-home'));
+  const dshHome = agentHome();
   ensureFolder(dshHome);
   const patches = patchFiles();
   const { files, toolLimits } = writePatches({ ...turn, mode: resolveMode(turn.mode) ?? DEFAULT_MODE }, patches);

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError, installPath, installRoot, isRecord, readJson, textOf } from '#common';
+import { gatewayBase } from '#profile';
 import { readEngineRows } from '../abilities/engine-rows.ts';
 import { writeBuiltinPatch } from '../abilities/patch.ts';
 import { readBuiltinConfig } from '../abilities/settings.ts';
@@ -8,7 +9,7 @@ import { loadPlugins } from '../plugins/library.ts';
 import { assemblePatches, assemblePersona, toolTimeout } from '../plugins/mount.ts';
 import { selectPlugins } from '../plugins/select.ts';
 import type { TurnOptions } from '../turn/options.ts';
-import { gatewayBase, resolveNode } from './engine.ts';
+import { resolveNode } from './agent.ts';
 import type { PatchFiles } from './patch-files.ts';
 import { DELIVERY, PLAN_FIRST } from './persona-sections.ts';
 import { yamlBlock, yamlText } from './yaml.ts';

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { describeError, endOf, killTree } from '#common';
 import type { TurnEvent } from '#contracts/turns';
-import { readWorkspaceDir } from '../launch/engine.ts';
+import { readWorkspaceDir } from '#profile';
 import { buildLaunch, type Launch } from '../launch/launch.ts';
 import { type LiveTeam, liveTeam } from '../team/live.ts';
 import { classifyError } from './failures.ts';

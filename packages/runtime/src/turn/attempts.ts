@@ -1,5 +1,5 @@
 import type { TurnEvent, TurnResult } from '#contracts/turns';
-import { readRuntimeConfig } from '../launch/engine.ts';
+import { readRuntimeConfig } from '../launch/agent.ts';
 import { type AttemptFailure, runAttempt } from './attempt.ts';
 import { isTransient } from './failures.ts';
 import type { TurnOptions } from './options.ts';

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { describeError, replaceFile } from '#common';
 import { VERDICT_PREFIX } from '#contracts/goal-verdict';
 import type { GuardKind, TurnEvent, TurnSuccess } from '#contracts/turns';
-import { readWorkspaceDir } from '../launch/engine.ts';
+import { readWorkspaceDir } from '#profile';
 import { countChars, MODES, type ModeId, overBudget, truncateToBudget } from '../modes/modes.ts';
 
 /** Where answers that were too long for their reply mode are saved, in the workspace. */

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
-import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#runtime';
+import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#profile';
 import { marketToken, marketUnreachable } from './market-session.ts';
 import { publishDataKey } from './process-values.ts';
 

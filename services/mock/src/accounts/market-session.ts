@@ -1,7 +1,7 @@
 import { isRecord, textOf } from '#common';
 import type { MarketUser } from '#contracts/accounts';
 import type { MarketSessionDoc } from '#contracts/services';
-import { readMarketSessionDoc, servicesConfig } from '#runtime';
+import { readMarketSessionDoc, servicesConfig } from '#profile';
 
 export const SESSION_LIFETIME_MS = 7 * 86_400_000;
 

@@ -1,5 +1,5 @@
 import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#common';
-import { servicesConfig, writeMarketSessionDoc } from '#runtime';
+import { servicesConfig, writeMarketSessionDoc } from '#profile';
 import { ensureBaseKey } from './data-key.ts';
 import { marketUnreachable } from './market-session.ts';
 import { withdrawDataKey } from './process-values.ts';

@@ -1,6 +1,6 @@
 import { withoutSlash } from '#common';
 import type { ServiceProfile } from '#contracts/services';
-import { resetServicesConfig } from '#runtime';
+import { resetServicesConfig } from '#profile';
 
 /**
  * Environment variables come before the active service profile, and every child process inherits them. Those that only

@@ -9,7 +9,7 @@ import {
   saveServiceProfile,
   servicesPublicView,
   switchServiceProfile,
-} from '#runtime';
+} from '#profile';
 import { changeProfiles } from './data-key.ts';
 import { checkDataKey } from './key-check.ts';
 import { releaseProfile } from './process-values.ts';

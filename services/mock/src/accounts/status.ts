@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { AccountStatus } from '#contracts/accounts';
-import { servicesConfig } from '#runtime';
+import { servicesConfig } from '#profile';
 import { currentUser } from './current.ts';
 import { fetchMissingKey } from './data-key.ts';
 import { readMode, readUsers } from './files.ts';

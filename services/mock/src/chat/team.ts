@@ -1,11 +1,11 @@
 import type { TeamControl, TraceStep } from '#contracts/chat';
 import type { MessageStatus, PastMember, TurnTeam } from '#contracts/sessions';
 import type { TeamMember } from '#contracts/turns';
+import { readWorkspaceDir } from '#profile';
 import {
   type AgentDispatch,
   agentsFromTrace,
   readRecentSessions,
-  readWorkspaceDir,
   sessionsRootOf,
   structureFromSessions,
 } from '#runtime';

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import { installPath, isRecord, readJson, textOf } from '#common';
 import type { AboutInfo } from '#contracts/diagnostics';
-import { readBrand } from '#runtime';
+import { readBrand } from '#profile';
 import { parseChangelog, parseHistory } from './release-notes.ts';
 import { noteVersion, readUpgrades } from './upgrades.ts';
 import { buildInfo } from './version.ts';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import type { ArtifactKind, ArtifactRecord } from '#contracts/chat';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 import { type Refusal, refuse } from './refusal.ts';
 
 /** The types of files that can be artifacts. Active content, such as HTML and SVG, is not among them. */

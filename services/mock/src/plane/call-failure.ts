@@ -1,7 +1,7 @@
 import { AUTHZ_STATUS, AuthzError, CAP_ERRORS, EngineError, type ErrorKind, errorKind } from '#capability';
 import { describeError } from '#common';
 import { DataKeyError } from '#dataauth';
-import { servicesConfig } from '#runtime';
+import { servicesConfig } from '#profile';
 import { type Answer, refusal, refuse } from './answer.ts';
 
 const NOT_CONFIGURED_MESSAGE =

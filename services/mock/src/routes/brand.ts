@@ -1,4 +1,4 @@
-import { readBrand, saveBrand } from '#runtime';
+import { readBrand, saveBrand } from '#profile';
 import type { RouteContext } from '#server';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
 import { adminOf } from '../plane/caller.ts';

@@ -1,5 +1,5 @@
 import { asRecord, textOf } from '#common';
-import { servicesPublicView } from '#runtime';
+import { servicesPublicView } from '#profile';
 import type { RouteContext } from '#server';
 import { deleteProfile, isProfileName, type ProfileSaved, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';

@@ -1,5 +1,5 @@
 import { ATTACHMENT_KINDS } from '#contracts/chat';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 import type { RouteContext, RouteSpec } from '#server';
 import { ACAO, rawRoute } from '../http.ts';
 import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';

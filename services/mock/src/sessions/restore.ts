@@ -1,6 +1,6 @@
 import { describeError } from '#common';
 import type { MessageRow } from '#contracts/sessions';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 import { backfillSessionArtifacts } from '../outcomes/detail-backfill.ts';
 import type { ChatStore } from '../store/index.ts';
 

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { describeError, installPath, readJson, replaceJson, resolveInside } from '#common';
 import type { WorkspaceEntry } from '#contracts/sessions';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 
 const MAX_ENTRIES = 200;
 const byName = new Intl.Collator().compare;

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs';
 import { fetchJson, installPath, installRoot } from '#common';
 import type { Workbench, WorkbenchStatus } from '#contracts/settings';
-import { bundledDsh, ensureFolder, fixedPatch, gatewayBase, patchFiles, resolveApiKey, resolveNode } from '#runtime';
+import { ensureFolder, gatewayBase } from '#profile';
+import { bundledDsh, fixedPatch, patchFiles, resolveApiKey, resolveNode } from '#runtime';
 
 const START_LIMIT_MS = 45_000;
 const ANSWER_LIMIT_MS = 4000;

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { userDataRoot } from '#runtime';
+import { userDataRoot } from '#profile';
 
 /** The chat database lies with the user, not with the program, so that it outlives an installation. */
 export function chatDbPath(): string {

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { cutUnits, installPath, replaceFile, resolveInside, runChild } from '#common';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 
 const TIME_LIMIT_MS = 30_000;
 const MAX_OUTPUT = 4 * 1024 * 1024;

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { cutUnits, describeError, resolveInside } from '#common';
 import type { AttachmentKind } from '#contracts/chat';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 
 export const UPLOAD_MAX_BYTES = 25 * 1024 * 1024;
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 import { moveGoal } from '../../goals/goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import { type ChatStore, PENDING_PREFIX, withChatStore } from '../../store/index.ts';

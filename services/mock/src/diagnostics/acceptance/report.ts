@@ -3,7 +3,7 @@ import path from 'node:path';
 import { breather, eachLine, isRecord, readJson, textOf } from '#common';
 import type { AuditEntry } from '#contracts/audit';
 import type { AcceptanceApp, AcceptanceReport } from '#contracts/diagnostics';
-import { readWorkspaceDir } from '#runtime';
+import { readWorkspaceDir } from '#profile';
 import { readMode, readUsers, roleOf } from '../../accounts/files.ts';
 import { getAuditLog } from '../../plane/audit-log.ts';
 import { turnsSince } from '../usage-log.ts';

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setEnv, tempDir } from '#tests/support';
-import * as services from './services-config.ts';
+import * as services from './index.ts';
 
 const VARIABLES = [
   'DATA_BASE',

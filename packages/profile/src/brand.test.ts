@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { DEFAULT_BRAND, readBrand, saveBrand, validateBrand } from '#runtime';
 import { setEnv, tempDir } from '#tests/support';
+import { DEFAULT_BRAND, readBrand, saveBrand, validateBrand } from './brand.ts';
 
 test('a brand is checked field by field', () => {
   const cases: [unknown, string[]][] = [

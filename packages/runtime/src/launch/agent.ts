@@ -1,9 +1,9 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { installPath, installRoot, isRecord, readJson, textOf, withoutSlash } from '#common';
+import { installPath, isRecord, readJson, textOf, withoutSlash } from '#common';
 
-export interface EngineEntry {
+export interface AgentEntry {
   /** The agent runtime's command-line entry script. */
   bin: string;
   source: 'env' | 'bundled' | 'machine';
@@ -11,7 +11,7 @@ export interface EngineEntry {
 }
 
 /** The agent runtime in use: the one that `DAVUDOV_DSH_BIN` names, the install's own, or one installed on the machine. */
-export function resolveDsh(): EngineEntry {
+export function resolveDsh(): AgentEntry {
   if (process.env.DAVUDOV_DSH_BIN) {
     const bin = path.resolve(process.env.DAVUDOV_DSH_BIN); // it is started in another folder than this process
     return { bin, source: 'env', exists: fs.existsSync(bin) };
@@ -49,26 +49,6 @@ export function resolveNode(): string {
   if (process.env.DAVUDOV_NODE) return process.env.DAVUDOV_NODE;
   const bundled = installPath('runtime', 'node.exe');
   return fs.existsSync(bundled) ? bundled : process.execPath;
-}
-
-/** The folder that the agent works in. */
-export function readWorkspaceDir(): string {
-  const named = process.env.DAVUDOV_WORKSPACE;
-  if (named && ensureFolder(named)) return path.resolve(named);
-  const chosen = textOf(readConfig('workspace.json').path);
-  if (chosen && fs.existsSync(chosen)) return path.resolve(chosen);
-  const usual = path.join(os.homedir(), 'DavudovTarnello', 'workspace');
-  return ensureFolder(usual) ? usual : installRoot();
-}
-
-/** Whether a folder is there, creating it when missing. */
-export function ensureFolder(folder: string): boolean {
-  try {
-    fs.mkdirSync(folder, { recursive: true });
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** The model's API key; empty when there is none. */
@@ -109,11 +89,6 @@ export function readRuntimeConfig(): RuntimeConfig {
     stallSeconds: typeof stallSeconds === 'number' && stallSeconds >= 15 ? stallSeconds : 120,
     retries: typeof retries === 'number' && retries >= 1 ? Math.min(5, retries) : 3,
   };
-}
-
-/** The local gateway, as the tool servers reach it. */
-export function gatewayBase(): string {
-  return process.env.DAVUDOV_MOCK || 'http://127.0.0.1:18080';
 }
 
 function readConfig(name: string): Record<string, unknown> {

@@ -1,0 +1,28 @@
+// Whose client this is: its services, its brand, its folders and the market account signed in to.
+export { brandCssVars, brandFile, DEFAULT_BRAND, readBrand, saveBrand, validateBrand } from './brand.ts';
+export { agentHome, ensureFolder, readWorkspaceDir, USER_DATA_APP_DIR, userDataRoot } from './folders.ts';
+export {
+  installMarketSessionFile,
+  marketSessionFile,
+  readMarketSessionDoc,
+  userMarketSessionFile,
+  writeMarketSessionDoc,
+} from './market-session.ts';
+export {
+  deleteServiceProfile,
+  gatewayBase,
+  type ProfileChange,
+  resetServicesConfig,
+  saveServiceProfile,
+  servicesConfig,
+  servicesPublicView,
+  switchServiceProfile,
+} from './services.ts';
+export {
+  activeServiceProfile,
+  installServicesFile,
+  normalizeServicesDoc,
+  readServicesDoc,
+  servicesFile,
+  userServicesFile,
+} from './services-document.ts';
