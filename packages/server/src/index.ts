@@ -25,6 +25,7 @@ export {
   type RouteSpec,
   type RouteTable,
   route,
+  routeGroup,
 } from './routes.ts';
 export {
   createService,

@@ -76,6 +76,11 @@ export function route<Caller = unknown>(
   return { method, path, ...options, handle: handle as RouteSpec['handle'] };
 }
 
+/** Routes of one kind, with what they share unless they say otherwise: their form, say, or that they are public. */
+export function routeGroup(shared: RouteOptions, routes: RouteSpec[]): RouteSpec[] {
+  return routes.map((route) => ({ ...shared, ...route }));
+}
+
 export interface RouteMatch {
   route: RouteSpec;
   params: Record<string, string>;
