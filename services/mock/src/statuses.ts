@@ -4,14 +4,20 @@
  */
 export const STATUSES: Record<string, number> = {
   admin_required: 403,
+  already_initialized: 409,
   forbidden: 403,
   handler_error: 500,
+  name_taken: 409,
   no_route: 404,
+  no_such_user: 404,
+  not_a_visit: 403,
   not_found: 404,
+  not_logged_in: 401,
   plugin_not_found: 404,
   session_not_found: 404,
   store_unavailable: 503,
   too_large: 413,
   unauthorized: 401,
   unsupported_type: 415,
+  wrong_credentials: 401,
 };

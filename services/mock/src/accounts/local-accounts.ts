@@ -1,25 +1,30 @@
 import { randomBytes } from 'node:crypto';
-import { serial } from '#common';
+import { Refusal, serial } from '#common';
 import { ROLES, type Role } from '#contracts/accounts';
 import { isOpen } from './current.ts';
 import { type LocalUser, readSessions, readUsers, roleOf, writeSessions, writeUsers } from './files.ts';
 import { SESSION_LIFETIME_MS } from './market-session.ts';
 import { isPassword, newSecret } from './passwords.ts';
 
-/** Why a request about accounts was refused. */
-export type AccountFault =
-  | 'already_initialized'
-  | 'weak_first_account'
-  | 'wrong_credentials'
-  | 'wrong_password'
-  | 'short_new_password'
-  | 'short_name'
-  | 'short_password'
-  | 'unknown_role'
-  | 'name_taken'
-  | 'no_such_user'
-  | 'last_admin'
-  | 'own_account';
+/** Why a request about accounts is refused, in the words that the account pages show. */
+const FAULTS = {
+  already_initialized: 'already_initialized',
+  weak_first_account: '用户名至少 2 位，密码至少 6 位',
+  wrong_credentials: '用户名或密码不正确',
+  wrong_password: '原密码不正确',
+  short_new_password: '新密码至少 6 位',
+  short_name: '用户名至少 2 位',
+  short_password: '密码至少 6 位',
+  unknown_role: '角色不合法',
+  name_taken: '用户名已存在',
+  no_such_user: '用户不存在',
+  last_admin: '至少要保留一个管理员',
+  own_account: '不能删除当前登录用户',
+};
+
+function refuse(fault: keyof typeof FAULTS): never {
+  throw new Refusal(fault, FAULTS[fault]);
+}
 
 export interface Credentials {
   username: string;
@@ -33,17 +38,17 @@ export interface SignedIn {
   expiresAt: number;
 }
 
-export async function createFirstAdmin(account: Credentials): Promise<{ username: string } | AccountFault> {
+export async function createFirstAdmin(account: Credentials): Promise<{ username: string }> {
   return changeAccounts(async () => {
-    if (readUsers().length > 0) return 'already_initialized';
-    if (tooShort(account.username, 2) || tooShort(account.password, 6)) return 'weak_first_account';
+    if (readUsers().length > 0) refuse('already_initialized');
+    if (tooShort(account.username, 2) || tooShort(account.password, 6)) refuse('weak_first_account');
     return addUser([], { ...account, role: 'admin' });
   });
 }
 
-export async function signIn({ username, password }: Credentials): Promise<SignedIn | AccountFault> {
+export async function signIn({ username, password }: Credentials): Promise<SignedIn> {
   const user = readUsers().find((known) => known.username === username);
-  if (!(await isPassword(user, password)) || !user) return 'wrong_credentials';
+  if (!(await isPassword(user, password)) || !user) refuse('wrong_credentials');
   const token = randomBytes(32).toString('hex');
   const expiresAt = Date.now() + SESSION_LIFETIME_MS;
   const open = [...readSessions()].filter(([, session]) => isOpen(session));
@@ -60,10 +65,11 @@ export async function changeOwnPassword(
   { username }: LocalUser,
   oldPassword: string,
   newPassword: string,
-): Promise<{ username: string } | AccountFault> {
+): Promise<{ username: string }> {
   return changeUser(username, async (user) => {
-    if (!(await isPassword(user, oldPassword))) return 'wrong_password';
-    return tooShort(newPassword, 6) ? 'short_new_password' : newSecret(newPassword);
+    if (!(await isPassword(user, oldPassword))) refuse('wrong_password');
+    if (tooShort(newPassword, 6)) refuse('short_new_password');
+    return newSecret(newPassword);
   });
 }
 
@@ -72,43 +78,39 @@ export function listUsers(): { count: number; users: { username: string; role: R
   return { count: users.length, users };
 }
 
-export async function createUser(
-  account: Credentials & { role: string },
-): Promise<{ username: string; role: Role } | AccountFault> {
+export async function createUser(account: Credentials & { role: string }): Promise<{ username: string; role: Role }> {
   const { username, password, role } = account;
-  if (tooShort(username, 2)) return 'short_name';
-  if (tooShort(password, 6)) return 'short_password';
-  if (!isRole(role)) return 'unknown_role';
+  if (tooShort(username, 2)) refuse('short_name');
+  if (tooShort(password, 6)) refuse('short_password');
+  if (!isRole(role)) refuse('unknown_role');
   return changeAccounts(async () => {
     const users = readUsers();
-    if (users.some((user) => user.username === username)) return 'name_taken';
+    if (users.some((user) => user.username === username)) refuse('name_taken');
     return { ...(await addUser(users, { username, password, role })), role };
   });
 }
 
-export async function changeRole(
-  username: string,
-  role: string,
-): Promise<{ username: string; role: Role } | AccountFault> {
-  if (!isRole(role)) return 'unknown_role';
-  const changed = await changeUser(username, (user) =>
-    role !== 'admin' && isLastAdmin(user) ? 'last_admin' : { role },
-  );
-  return typeof changed === 'string' ? changed : { username, role };
+export async function changeRole(username: string, role: string): Promise<{ username: string; role: Role }> {
+  if (!isRole(role)) refuse('unknown_role');
+  await changeUser(username, (user) => {
+    if (role !== 'admin' && isLastAdmin(user)) refuse('last_admin');
+    return { role };
+  });
+  return { username, role };
 }
 
-export async function resetPassword(username: string, password: string): Promise<{ username: string } | AccountFault> {
-  if (tooShort(password, 6)) return 'short_password';
+export async function resetPassword(username: string, password: string): Promise<{ username: string }> {
+  if (tooShort(password, 6)) refuse('short_password');
   return changeUser(username, () => newSecret(password));
 }
 
-export async function deleteUser(username: string, caller: LocalUser): Promise<{ deleted: string } | AccountFault> {
+export async function deleteUser(username: string, caller: LocalUser): Promise<{ deleted: string }> {
   return changeAccounts(() => {
     const users = readUsers();
     const user = users.find((known) => known.username === username);
-    if (!user) return 'no_such_user';
-    if (username === caller.username) return 'own_account';
-    if (isLastAdmin(user)) return 'last_admin';
+    if (!user) refuse('no_such_user');
+    if (username === caller.username) refuse('own_account');
+    if (isLastAdmin(user)) refuse('last_admin');
     writeUsers(users.filter((known) => known !== user));
     return { deleted: username };
   });
@@ -121,14 +123,13 @@ function changeAccounts<T>(change: () => Promise<T> | T): Promise<T> {
 
 async function changeUser(
   username: string,
-  change: (user: LocalUser) => Promise<Partial<LocalUser> | AccountFault> | Partial<LocalUser> | AccountFault,
-): Promise<{ username: string } | AccountFault> {
+  change: (user: LocalUser) => Promise<Partial<LocalUser>> | Partial<LocalUser>,
+): Promise<{ username: string }> {
   return changeAccounts(async () => {
     const users = readUsers();
     const user = users.find((known) => known.username === username);
-    if (!user) return 'no_such_user';
+    if (!user) refuse('no_such_user');
     const changed = await change(user);
-    if (typeof changed === 'string') return changed;
     writeUsers(users.map((known) => (known === user ? { ...user, ...changed } : known)));
     return { username };
   });
