@@ -1,5 +1,5 @@
 import { cutPoints, describeError } from '#common/text';
-import { classifyError } from '#runtime/turn/failures';
+import { classifyError } from '#contracts/agent-failures';
 import { askModel, type Endpoint, type Reply, type ReplyListener, showLife, type ToolCall } from './model.ts';
 import type { Session } from './session.ts';
 import type { Tool } from './tools/tool.ts';

@@ -38,7 +38,7 @@ export class Session {
   static async open(home: string, id: string): Promise<Session | null> {
     const file = findSession(path.join(home, 'sessions'), id);
     if (!file) return null;
-    const { readSessionBuffer } = await import('#runtime/session-files');
+    const { readSessionBuffer } = await import('#contracts/session-files');
     const { header, events } = readSessionBuffer(fs.readFileSync(file));
     // The header may be lost with a damaged frame; the folder still names the session
     const known = { type: 'session', createdAt: 0, cwd: '', ...header, id } as SessionHeader;

@@ -1,7 +1,7 @@
 import os from 'node:os';
 import path from 'node:path';
 import { describeError, withoutSlash } from '#common/text';
-import { classifyError } from '#runtime/turn/failures';
+import { classifyError } from '#contracts/agent-failures';
 import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
 import { type Endpoint, type Message, showLife } from './model.ts';

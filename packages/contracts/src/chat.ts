@@ -57,6 +57,18 @@ export interface AttachmentMeta {
   url: string;
 }
 
+/** Whether turns can run on this machine, and with what. */
+export interface ChatHealth {
+  apiKeyConfigured: boolean;
+  /** Where the agent runtime was found. */
+  dshSource: 'env' | 'bundled' | 'machine';
+  /** It came with the client. */
+  dshBundled: boolean;
+  model: string;
+  /** Names of the agent's tools. */
+  tools: string[];
+}
+
 export type JobStatus = 'running' | 'done' | 'error' | 'cancelled';
 
 /** One tool step of a turn, in the running job and in the stored message alike. */
@@ -111,6 +123,13 @@ export interface AskRequest {
   multiSelect?: boolean;
   page?: { index?: number; total?: number };
   timeoutMs?: number;
+}
+
+/** The user's answer. Options count from 1. */
+export interface AskAnswer {
+  qid: string;
+  optionIndexes: number[];
+  text: string;
 }
 
 /** What somebody who waits for an answer receives. */

@@ -3,8 +3,8 @@ import os from 'node:os';
 import path from 'node:path';
 import { asRecord, installRoot, isRecord, textOf } from '#common';
 import { sessionDirName } from '#contracts/agent-runtime';
+import { blockText, readSessionBuffer, type SessionFile } from '#contracts/session-files';
 import type { AgentStatus, ApprovalReference } from '#contracts/turns';
-import { blockText, readSessionBuffer, type SessionFile } from '../session-files.ts';
 import { approvalFromText } from './dispatches.ts';
 import { clipText } from './text.ts';
 

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { describeError, endOf, killTree } from '#common';
+import { classifyError } from '#contracts/agent-failures';
 import type { TurnEvent } from '#contracts/turns';
 import { readWorkspaceDir } from '#profile';
 import { buildLaunch, type Launch } from '../launch/launch.ts';
 import { type LiveTeam, liveTeam } from '../team/live.ts';
-import { classifyError } from './failures.ts';
 import type { TurnOptions } from './options.ts';
 import { type RunOutput, readOutput } from './output.ts';
 

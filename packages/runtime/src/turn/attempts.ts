@@ -1,7 +1,7 @@
+import { isTransient } from '#contracts/agent-failures';
 import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { readRuntimeConfig } from '../launch/agent.ts';
 import { type AttemptFailure, runAttempt } from './attempt.ts';
-import { isTransient } from './failures.ts';
 import type { TurnOptions } from './options.ts';
 import { nameSession, type RunningTurn } from './running.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { classifyError, isTransient } from './failures.ts';
+import { classifyError, isTransient } from './agent-failures.ts';
 
 test('a failure is known by what the agent runtime wrote last', () => {
   const cases: [string, number | null, string][] = [
