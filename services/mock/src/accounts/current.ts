@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { textOf } from '#common';
 import type { AccountRef, Actor } from '#contracts/accounts';
-import { type LocalSession, type LocalUser, readSessions, readUsers, roleOf } from './files.ts';
+import { type LocalSession, type LocalUser, readUsers, roleOf, sessionFile } from './files.ts';
 import { marketUser } from './market-session.ts';
 
 type Request = Pick<IncomingMessage, 'headers'>;
@@ -31,8 +31,8 @@ export function userOf(req: Request): LocalUser | null {
 /** The name in a valid session, whether or not its account still exists. */
 export function currentUser(req: Request): string | null {
   const token = tokenOf(req);
-  const session = token ? readSessions().get(token) : undefined;
-  return session && isOpen(session) ? session.username : null;
+  const sessions = sessionFile().read();
+  return Object.hasOwn(sessions, token) && isOpen(sessions[token]!) ? sessions[token]!.username : null;
 }
 
 export function isOpen(session: LocalSession | null, now = Date.now()): boolean {

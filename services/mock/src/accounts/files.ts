@@ -1,12 +1,10 @@
-import { installPath, isRecord, readJson, replaceJson } from '#common';
+import { documentStore, installPath, isRecord } from '#common';
 import type { Role } from '#contracts/accounts';
+import type { PasswordHash } from '#identity';
 
 /** An account on this machine. */
-export interface LocalUser {
+export interface LocalUser extends PasswordHash {
   username: string;
-  /** Hexadecimal text; new with every password. */
-  salt: string;
-  hash: string;
   role?: Role;
   /** Milliseconds since 1970. */
   createdAt?: number;
@@ -24,35 +22,32 @@ export interface LocalSession {
 
 export type SignInMode = 'local' | 'key';
 
-const usersFile = () => installPath('var', 'users', 'users.json');
-const sessionsFile = () => installPath('var', 'users', 'tokens.json');
-const modeFile = () => installPath('config', 'auth.json');
+export type LocalSessions = Record<string, LocalSession>;
 
-const isUserList = (value: unknown): value is { users: unknown[] } => isRecord(value) && Array.isArray(value.users);
+const usersIn = (found: unknown = { users: [] }): { users: LocalUser[] } | null =>
+  isRecord(found) && Array.isArray(found.users) ? { ...found, users: found.users.filter(isUser) } : null;
+const sessionsIn = (found: unknown = {}): LocalSessions | null => (isRecord(found) ? (found as LocalSessions) : null);
+const modeIn = (found: unknown = {}): { mode?: SignInMode } | null => (isRecord(found) ? found : null);
 const isUser = (value: unknown): value is LocalUser => isRecord(value) && typeof value.username === 'string';
 
-export function readUsers(): LocalUser[] {
-  return readJson(usersFile(), { users: [] }, isUserList).users.filter(isUser);
-}
-
-export function writeUsers(users: LocalUser[]): void {
-  replaceJson(usersFile(), { users }, { private: true, check: isUserList });
-}
+export const userFile = () =>
+  documentStore(installPath('var', 'users', 'users.json'), usersIn, { private: true, damaged: 'set-aside' });
 
 /** The open sessions by their token. */
-export function readSessions(): Map<string, LocalSession> {
-  return new Map(Object.entries(readJson<Record<string, LocalSession>>(sessionsFile(), {}, isRecord)));
-}
+export const sessionFile = () =>
+  documentStore(installPath('var', 'users', 'tokens.json'), sessionsIn, { private: true, damaged: 'set-aside' });
 
-export function writeSessions(sessions: Map<string, LocalSession>): void {
-  replaceJson(sessionsFile(), Object.fromEntries(sessions), { private: true, check: isRecord });
+const modeFile = () => documentStore(installPath('config', 'auth.json'), modeIn, { damaged: 'set-aside' });
+
+export function readUsers(): readonly LocalUser[] {
+  return userFile().read().users;
 }
 
 /** Whether the client is meant to be used with local accounts or without any sign-in. */
 export function readMode(): SignInMode {
-  return readJson<{ mode?: unknown }>(modeFile(), {}, isRecord).mode === 'local' ? 'local' : 'key';
+  return modeFile().read().mode === 'local' ? 'local' : 'key';
 }
 
 export function writeMode(mode: SignInMode): void {
-  replaceJson(modeFile(), { mode }, { check: isRecord });
+  modeFile().write({ mode });
 }

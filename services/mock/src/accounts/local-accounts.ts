@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { Refusal, serial } from '#common';
+import { Refusal } from '#common';
 import { ROLES, type Role } from '#contracts/accounts';
+import { hashPassword, isPassword } from '#identity';
 import { isOpen } from './current.ts';
-import { type LocalUser, readSessions, readUsers, roleOf, writeSessions, writeUsers } from './files.ts';
+import { type LocalUser, readUsers, roleOf, sessionFile, userFile } from './files.ts';
 import { SESSION_LIFETIME_MS } from './market-session.ts';
-import { isPassword, newSecret } from './passwords.ts';
 
 /** Why a request about accounts is refused, in the words that the account pages show. */
 const FAULTS = {
@@ -39,10 +39,10 @@ export interface SignedIn {
 }
 
 export async function createFirstAdmin(account: Credentials): Promise<{ username: string }> {
-  return changeAccounts(async () => {
-    if (readUsers().length > 0) refuse('already_initialized');
+  return userFile().change(async ({ users }) => {
+    if (users.length > 0) refuse('already_initialized');
     if (tooShort(account.username, 2) || tooShort(account.password, 6)) refuse('weak_first_account');
-    return addUser([], { ...account, role: 'admin' });
+    return addUser(users, { ...account, role: 'admin' });
   });
 }
 
@@ -51,14 +51,15 @@ export async function signIn({ username, password }: Credentials): Promise<Signe
   if (!(await isPassword(user, password)) || !user) refuse('wrong_credentials');
   const token = randomBytes(32).toString('hex');
   const expiresAt = Date.now() + SESSION_LIFETIME_MS;
-  const open = [...readSessions()].filter(([, session]) => isOpen(session));
-  writeSessions(new Map([...open, [token, { username, expiresAt }]]));
+  sessionFile().changeNow((sessions) => {
+    for (const [old, session] of Object.entries(sessions)) if (!isOpen(session)) delete sessions[old];
+    sessions[token] = { username, expiresAt };
+  });
   return { token, username, role: roleOf(user), expiresAt };
 }
 
 export function endSession(token: string): void {
-  const sessions = readSessions();
-  if (sessions.delete(token)) writeSessions(sessions);
+  sessionFile().changeNow((sessions) => delete sessions[token]);
 }
 
 export async function changeOwnPassword(
@@ -69,7 +70,7 @@ export async function changeOwnPassword(
   return changeUser(username, async (user) => {
     if (!(await isPassword(user, oldPassword))) refuse('wrong_password');
     if (tooShort(newPassword, 6)) refuse('short_new_password');
-    return newSecret(newPassword);
+    return hashPassword(newPassword);
   });
 }
 
@@ -83,8 +84,7 @@ export async function createUser(account: Credentials & { role: string }): Promi
   if (tooShort(username, 2)) refuse('short_name');
   if (tooShort(password, 6)) refuse('short_password');
   if (!isRole(role)) refuse('unknown_role');
-  return changeAccounts(async () => {
-    const users = readUsers();
+  return userFile().change(async ({ users }) => {
     if (users.some((user) => user.username === username)) refuse('name_taken');
     return { ...(await addUser(users, { username, password, role })), role };
   });
@@ -101,36 +101,28 @@ export async function changeRole(username: string, role: string): Promise<{ user
 
 export async function resetPassword(username: string, password: string): Promise<{ username: string }> {
   if (tooShort(password, 6)) refuse('short_password');
-  return changeUser(username, () => newSecret(password));
+  return changeUser(username, () => hashPassword(password));
 }
 
 export async function deleteUser(username: string, caller: LocalUser): Promise<{ deleted: string }> {
-  return changeAccounts(() => {
-    const users = readUsers();
-    const user = users.find((known) => known.username === username);
-    if (!user) refuse('no_such_user');
+  return userFile().change(({ users }) => {
+    const at = users.findIndex((known) => known.username === username);
+    if (at < 0) refuse('no_such_user');
     if (username === caller.username) refuse('own_account');
-    if (isLastAdmin(user)) refuse('last_admin');
-    writeUsers(users.filter((known) => known !== user));
+    if (isLastAdmin(users[at]!)) refuse('last_admin');
+    users.splice(at, 1);
     return { deleted: username };
   });
-}
-
-/** Hashing a password takes a moment, in which no other change may read the list. */
-function changeAccounts<T>(change: () => Promise<T> | T): Promise<T> {
-  return serial('local-accounts', change);
 }
 
 async function changeUser(
   username: string,
   change: (user: LocalUser) => Promise<Partial<LocalUser>> | Partial<LocalUser>,
 ): Promise<{ username: string }> {
-  return changeAccounts(async () => {
-    const users = readUsers();
+  return userFile().change(async ({ users }) => {
     const user = users.find((known) => known.username === username);
     if (!user) refuse('no_such_user');
-    const changed = await change(user);
-    writeUsers(users.map((known) => (known === user ? { ...user, ...changed } : known)));
+    Object.assign(user, await change(user));
     return { username };
   });
 }
@@ -139,17 +131,17 @@ async function addUser(
   users: LocalUser[],
   { username, password, role }: Credentials & { role: Role },
 ): Promise<{ username: string }> {
-  const user = { username, ...(await newSecret(password)), role, createdAt: Date.now() };
+  const user = { username, ...(await hashPassword(password)), role, createdAt: Date.now() };
   dropSessionsOf(username);
-  writeUsers([...users, user]);
+  users.push(user);
   return { username };
 }
 
 /** A deleted account leaves its sessions behind; whoever gets the name next must not be entered through them. */
 function dropSessionsOf(username: string): void {
-  const sessions = readSessions();
-  const others = [...sessions].filter(([, session]) => session?.username !== username);
-  if (others.length < sessions.size) writeSessions(new Map(others));
+  sessionFile().changeNow((sessions) => {
+    for (const [token, session] of Object.entries(sessions)) if (session?.username === username) delete sessions[token];
+  });
 }
 
 function isLastAdmin(user: LocalUser): boolean {
