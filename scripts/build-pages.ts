@@ -1,36 +1,98 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { build, stop } from 'esbuild';
+import { type BuildOptions, build, stop } from 'esbuild';
+import { replaceFile } from '#common/files';
 import { codeRoot } from '#common/install-root';
 
-const pages = path.join(codeRoot, 'apps/web/pages');
-const out = path.join(codeRoot, 'apps/web/public/js');
+/** The pages of one program, and the folder from which its server hands them out. */
+export interface PageFolder {
+  pages: string;
+  out: string;
+}
 
-/** Bundles one script for each folder `apps/web/pages/<page>/` that has a `main.ts`; what they share is split off. */
-export async function buildPages(): Promise<void> {
-  const entryPoints = fs.globSync('*/main.ts', { cwd: pages }).map((entry) => ({
-    in: path.join(pages, entry),
-    out: path.dirname(entry),
-  }));
+const BUNDLE: BuildOptions = {
+  bundle: true,
+  format: 'esm',
+  minify: true,
+  target: 'es2024',
+  logLevel: 'warning',
+};
+
+/** Builds the pages of the client and of every service that has some. */
+export async function buildPages(folders: PageFolder[] = allPageFolders()): Promise<void> {
+  await Promise.all(folders.map(buildFolder));
+  await stop();
+}
+
+function allPageFolders(): PageFolder[] {
+  return ['apps/web/pages', ...fs.globSync('services/*/pages', { cwd: codeRoot })].map((place) => {
+    const pages = path.join(codeRoot, place);
+    return { pages, out: path.join(pages, '../public') };
+  });
+}
+
+async function buildFolder(folder: PageFolder): Promise<void> {
+  deliverStyles(folder);
+  await bundleScripts(folder);
+  await Promise.all(fs.globSync('**/*.html', { cwd: folder.pages }).map((file) => joinDocument(folder, file)));
+}
+
+/** The kit's styles stand beside those of the pages, so that a page needs no other server. */
+function deliverStyles({ out }: PageFolder): void {
+  const styles = path.join(codeRoot, 'packages/page-kit/css');
+  for (const name of fs.readdirSync(styles)) {
+    writeChanged(path.join(out, 'css', name), fs.readFileSync(path.join(styles, name), 'utf8'));
+  }
+}
+
+/** One script for each folder `<page>/` that has a `main.ts`; what they share is split off. */
+async function bundleScripts({ pages, out }: PageFolder): Promise<void> {
+  const js = path.join(out, 'js');
   const { metafile } = await build({
-    entryPoints,
-    outdir: out,
+    ...BUNDLE,
+    entryPoints: fs.globSync('*/main.ts', { cwd: pages }).map((entry) => ({
+      in: path.join(pages, entry),
+      out: path.dirname(entry),
+    })),
+    outdir: js,
     metafile: true,
-    bundle: true,
-    format: 'esm',
     splitting: true,
-    minify: true,
     sourcemap: true,
-    target: 'es2024',
     chunkNames: 'shared/[name]-[hash]',
-    logLevel: 'warning',
   });
   // What an earlier build left is removed last, so that an open page never misses a script.
   const built = new Set(Object.keys(metafile.outputs).map((file) => path.resolve(file)));
-  for (const file of fs.globSync('**/*.{js,map}', { cwd: out }).map((name) => path.join(out, name))) {
+  for (const file of fs.globSync('**/*.{js,map}', { cwd: js }).map((name) => path.join(js, name))) {
     if (!built.has(file)) fs.rmSync(file, { force: true });
   }
-  await stop();
+}
+
+/**
+ * A document that lies among the pages is handed out alone: it comes out under the same name with the styles and the
+ * script inside that it names.
+ */
+async function joinDocument({ pages, out }: PageFolder, name: string): Promise<void> {
+  const target = path.join(out, name);
+  const near = (address: string) => path.join(path.dirname(target), address);
+  let text = fs.readFileSync(path.join(pages, name), 'utf8');
+  for (const [link, address] of text.matchAll(/<link rel="stylesheet" href="([^/:"][^:"]*)">/g)) {
+    const style = fs.readFileSync(near(address!), 'utf8');
+    text = text.replace(link, () => `<style>\n${style}</style>`);
+  }
+  for (const [element, address] of text.matchAll(/<script type="module" src="([^/:"][^:"]*)"><\/script>/g)) {
+    const entry = path.join(pages, path.basename(address!, '.js'), 'main.ts');
+    const { outputFiles } = await build({ ...BUNDLE, entryPoints: [entry], write: false });
+    // Within a page, the start of a comment would make the script run on past its end.
+    const script = outputFiles[0]!.text.replaceAll('<!--', '\\x3C!--');
+    text = text.replace(element, () => `<script type="module">\n${script}</script>`);
+  }
+  writeChanged(target, text);
+}
+
+/** Leaves alone what is as it should be: a server may be reading it. */
+function writeChanged(file: string, text: string): void {
+  if (fs.existsSync(file) && fs.readFileSync(file, 'utf8') === text) return;
+  replaceFile(file, text, { flush: false });
 }
 
 if (import.meta.main) await buildPages();
