@@ -41,7 +41,10 @@ export const statusForm: Envelope = {
   headers: NOT_KEPT,
 };
 
-/** How most features answer: 4000 and the status as code, and the fields of a refusal's `detail` beside the message. */
+/**
+ * How most features answer: 4000 and the status as code, and the fields of a refusal's `detail` beside the message. A
+ * `code` among them replaces the usual one.
+ */
 export const featureForm: Envelope = {
   success: successOf,
   refusal: ({ status, message, detail }) => ({ code: 4000 + status, message, ...asRecord(detail) }),

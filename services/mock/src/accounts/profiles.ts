@@ -1,4 +1,4 @@
-import { asRecord, textOf, withoutSlash } from '#common';
+import { asRecord, Refusal, textOf, withoutSlash } from '#common';
 import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServiceProfile, ServicesPublicView } from '#contracts/services';
 import {
@@ -14,21 +14,18 @@ import { changeProfiles } from './data-key.ts';
 import { checkDataKey } from './key-check.ts';
 import { releaseProfile } from './process-values.ts';
 
-export type ProfileFault =
-  | 'bad_name'
-  | 'bad_environment'
-  | 'bad_data_base'
-  | 'bad_api_key'
-  | 'bad_center_base'
-  | 'bad_system_key'
-  | 'bad_env_base'
-  | 'key_required';
-
-export type ProfileSaved =
-  | { ok: true; view: ServicesPublicView; keyCheck: DataKeyCheck }
-  | { ok: false; error: ProfileFault }
-  /** The data service refused the key. */
-  | { ok: false; error: 'key_refused'; keyCheck: Exclude<DataKeyCheck, { ok: true }> };
+/** The rules that a profile may break, in the words that the settings show. */
+const FAULTS = {
+  bad_name: '档案名/工程标识只能是字母/数字/短横线（2-31 位）',
+  bad_environment: 'environmentId 只能包含字母/数字/短横线（2-31 位）',
+  bad_data_base: 'data.base 必须是 http(s) 地址',
+  bad_api_key: 'DataAPIKEY 形如 qzkey_<env>_<app>_<hex>',
+  bad_center_base: 'center.base 必须是 http(s) 地址',
+  bad_system_key: '系统 KEY 要填 keyId（形如 k_1a2b3c4d5e6f7890），不是明文 KEY',
+  bad_env_base: 'env.base 必须是 http(s) 地址',
+  key_required: '还没填 DataAPIKEY',
+};
+type Fault = keyof typeof FAULTS;
 
 /** A request as it came. A field that is absent keeps what is stored. */
 type Given = Record<string, unknown>;
@@ -38,45 +35,52 @@ const BASE = /^https?:\/\/[^/\s]/i;
 const API_KEY = /^qzkey_[\w-]+$/;
 const SYSTEM_KEY_ID = /^k_[a-zA-Z0-9]{6,40}$/;
 
-export const isProfileName = (name: string) => NAME.test(name);
-
-export function switchProfile(name: string): Promise<ProfileChange> {
-  return changeProfiles(() => leaveActive(() => switchServiceProfile(name)));
+export async function switchProfile(name: string): Promise<ServicesPublicView> {
+  if (!NAME.test(name)) throw new Refusal('bad_name', '档案名只能是字母/数字/短横线（2-31 位）');
+  return changeProfiles(() => leaveActive(() => known(name, switchServiceProfile(name))));
 }
 
-export function deleteProfile(name: string): Promise<ProfileChange> {
+export function deleteProfile(name: string): Promise<ServicesPublicView> {
   return changeProfiles(() => {
-    const change = () => deleteServiceProfile(name);
+    const change = () => known(name, deleteServiceProfile(name));
     return name === activeServiceProfile().name ? leaveActive(change) : change();
   });
 }
 
-function leaveActive(change: () => ProfileChange): ProfileChange {
+function known(name: string, changed: ProfileChange): ServicesPublicView {
+  if (changed.ok) return changed.view;
+  throw new Refusal(changed.reason, `档案不存在：${name}`);
+}
+
+function leaveActive(change: () => unknown): ServicesPublicView {
   const { profile } = activeServiceProfile();
-  const changed = change();
-  if (!changed.ok) return changed;
+  change();
   releaseProfile(profile);
-  return { ok: true, view: servicesPublicView() };
+  return servicesPublicView();
 }
 
 /**
  * Saves a profile over what is stored under its name. A new one, and one that is created again, begins empty: a key
- * never travels from one project's profile to another's server.
+ * never travels from one project's profile to another's server. One whose key the data service refuses is not saved.
  */
-export function saveProfile(given: Given, create: boolean): Promise<ProfileSaved> {
+export function saveProfile(
+  given: Given,
+  create: boolean,
+): Promise<{ view: ServicesPublicView; keyCheck: DataKeyCheck }> {
   return changeProfiles(async () => {
     const active = activeServiceProfile();
     const name = [given.profile, given.name, given.environmentId, active.name].map(textOf).find(Boolean) ?? '';
     const profile = merge(given, name, create ? undefined : storedProfile(name));
-    const error = firstFault(given, name, profile);
-    if (error) return { ok: false, error };
+    const fault = firstFault(given, name, profile);
+    if (fault) throw new Refusal(fault, FAULTS[fault]);
     const keyCheck = await checkDataKey(profile.data.base, profile.data.apiKey);
     if (keyCheck.ok === false && [400, 401, 403].includes(keyCheck.status)) {
-      return { ok: false, error: 'key_refused', keyCheck };
+      const message = `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`;
+      throw new Refusal('key_refused', message, { keyCheck });
     }
     saveServiceProfile({ name, profile, activate: create || given.activate === true || !textOf(given.profile) });
     if (activeServiceProfile().name === name) releaseProfile(active.profile);
-    return { ok: true, view: servicesPublicView(), keyCheck };
+    return { view: servicesPublicView(), keyCheck };
   });
 }
 
@@ -102,10 +106,10 @@ function merge(given: Given, name: string, stored?: ServiceProfile): ServiceProf
 }
 
 /** The first rule that the request breaks. */
-function firstFault(given: Given, name: string, profile: ServiceProfile): ProfileFault | undefined {
+function firstFault(given: Given, name: string, profile: ServiceProfile): Fault | undefined {
   const apiKey = textOf(asRecord(given.data).apiKey);
   const systemKeyId = textOf(given.systemKeyId);
-  const rules: [ProfileFault, boolean][] = [
+  const rules: [Fault, boolean][] = [
     ['bad_name', NAME.test(name)],
     ['bad_environment', NAME.test(profile.environmentId)],
     ['bad_data_base', isBase(profile.data.base)],

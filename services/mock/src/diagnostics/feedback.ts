@@ -1,6 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import { appendLine, cutPoints, eachTextLine, installPath, isAbsent, numberOf, parseRecord, textOf } from '#common';
+import {
+  appendLine,
+  cutPoints,
+  describeError,
+  eachTextLine,
+  installPath,
+  isAbsent,
+  numberOf,
+  parseRecord,
+  Refusal,
+  textOf,
+} from '#common';
 import type { FeedbackRecord, FeedbackText, RatingRecord } from '#contracts/diagnostics';
 
 const SHOWN = 20;
@@ -12,17 +23,24 @@ function feedbackFile(): string {
   return named ? path.resolve(named) : installPath('var', 'feedback', 'feedback.jsonl');
 }
 
-/** A rated answer when the body names a kind, else the feedback form. `appId` is what the request header says. */
-export function readFeedback(
-  body: Record<string, unknown>,
-  appId: string,
-): FeedbackRecord | 'bad_kind' | 'text_required' {
-  return isAbsent(body.kind) || body.kind === '' ? readText(body, appId) : readRating(body);
+/**
+ * Stores a rated answer when the body names a kind, else the feedback form. `appId` is what the request header says.
+ */
+export function takeFeedback(body: Record<string, unknown>, appId: string): FeedbackRecord {
+  const record = isAbsent(body.kind) || body.kind === '' ? readText(body, appId) : readRating(body);
+  try {
+    appendLine(feedbackFile(), record);
+  } catch (error) {
+    throw new Refusal('feedback_write_failed', undefined, { detail: describeError(error) });
+  }
+  return record;
 }
 
-function readRating(body: Record<string, unknown>): RatingRecord | 'bad_kind' {
+function readRating(body: Record<string, unknown>): RatingRecord {
   const kind = textOf(body.kind);
-  if (kind !== 'like' && kind !== 'dislike') return 'bad_kind';
+  if (kind !== 'like' && kind !== 'dislike') {
+    throw new Refusal('bad_kind', undefined, { detail: 'kind 只接受 like / dislike' });
+  }
   const at = textOf(body.at);
   return {
     id: `fb_${randomUUID().slice(0, 8)}`,
@@ -36,9 +54,9 @@ function readRating(body: Record<string, unknown>): RatingRecord | 'bad_kind' {
   };
 }
 
-function readText(body: Record<string, unknown>, appId: string): FeedbackText | 'text_required' {
+function readText(body: Record<string, unknown>, appId: string): FeedbackText {
   const text = limited(body.text, 2000);
-  if (!text) return 'text_required';
+  if (!text) throw new Refusal('text_required');
   const rating = numberOf(body.rating);
   return {
     at: new Date().toISOString(),
@@ -51,10 +69,6 @@ function readText(body: Record<string, unknown>, appId: string): FeedbackText | 
 
 function limited(value: unknown, characters: number): string | null {
   return cutPoints(textOf(value), characters) || null;
-}
-
-export function storeFeedback(record: FeedbackRecord): void {
-  appendLine(feedbackFile(), record);
 }
 
 /** The newest records first. Damaged lines are counted all the same. */

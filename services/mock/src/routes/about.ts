@@ -1,4 +1,5 @@
+import { route } from '#server';
 import { aboutInfo } from '../diagnostics/about.ts';
-import { answerRoute, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 
-export const routes = [answerRoute('GET', '/about', () => success(aboutInfo()), { public: true })];
+export const routes = [route('GET', '/about', { envelope: featureForm, public: true }, () => aboutInfo())];

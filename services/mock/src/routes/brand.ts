@@ -1,16 +1,16 @@
+import { Refusal } from '#common';
 import { readBrand, saveBrand } from '#profile';
-import type { RouteContext } from '#server';
-import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
-import { adminOf } from '../plane/caller.ts';
+import { route, routeGroup } from '#server';
+import { administrator } from '../accounts/administrator.ts';
+import { reasonForm } from '../http.ts';
 
-export const routes = [
-  answerRoute('GET', '/brand', () => success(readBrand()), { public: true }),
-  answerRoute('POST', '/config/brand', save),
-];
+export const routes = routeGroup({ envelope: reasonForm }, [
+  route('GET', '/brand', { public: true }, () => readBrand()),
+  route('POST', '/config/brand', { caller: administrator('需要管理员身份') }, ({ body }) => save(body)),
+]);
 
-function save({ req, body }: RouteContext): Answer {
-  if (!adminOf(req)) return refuse(403, '需要管理员身份', { reason: 'admin_required' });
-  const saved = saveBrand(body);
-  if (!saved.ok) return refuse(400, '品牌配置不合法', { reason: 'bad_brand', details: saved.errors });
-  return success({ saved: true, file: saved.file, brand: saved.brand });
+function save(given: unknown) {
+  const saved = saveBrand(given);
+  if (!saved.ok) throw new Refusal('bad_brand', '品牌配置不合法', { details: saved.errors });
+  return { saved: true, file: saved.file, brand: saved.brand };
 }

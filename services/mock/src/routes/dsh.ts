@@ -1,7 +1,8 @@
-import { answerRoute, success } from '../plane/answer.ts';
+import { route, routeGroup } from '#server';
+import { featureForm } from '../http.ts';
 import { openWorkbench, workbenchStatus } from '../settings/workbench.ts';
 
-export const routes = [
-  answerRoute('GET', '/dsh/info', async ({ query }) => success(await openWorkbench(query.fresh === '1'))),
-  answerRoute('GET', '/dsh/status', () => success(workbenchStatus())),
-];
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('GET', '/dsh/info', {}, ({ query }) => openWorkbench(query.fresh === '1')),
+  route('GET', '/dsh/status', {}, () => workbenchStatus()),
+]);

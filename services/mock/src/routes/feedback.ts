@@ -1,23 +1,21 @@
-import { asRecord, describeError, textOf } from '#common';
-import type { RouteContext } from '#server';
-import { readFeedback, recentFeedback, storeFeedback } from '../diagnostics/feedback.ts';
-import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
+import { asRecord, textOf } from '#common';
+import { type Envelope, route, routeGroup } from '#server';
+import { recentFeedback, takeFeedback } from '../diagnostics/feedback.ts';
+import { featureForm } from '../http.ts';
 
-export const routes = [
-  answerRoute('POST', '/feedback', takeFeedback),
-  answerRoute('GET', '/feedback', () => success(recentFeedback())),
-];
+/** A rating that is none is the one refusal whose code is the status itself. */
+const feedbackForm: Envelope = {
+  ...featureForm,
+  refusal: (refused) => {
+    const body = featureForm.refusal(refused) as object;
+    return refused.reason === 'bad_kind' ? { ...body, code: refused.status } : body;
+  },
+};
 
-function takeFeedback({ req, body }: RouteContext): Answer {
-  const record = readFeedback(asRecord(body), textOf(req.headers['x-app-id']));
-  if (record === 'bad_kind') {
-    return { status: 400, body: { code: 400, message: record, detail: 'kind 只接受 like / dislike' } };
-  }
-  if (record === 'text_required') return refuse(400, record);
-  try {
-    storeFeedback(record);
-  } catch (error) {
-    return refuse(500, 'feedback_write_failed', { detail: describeError(error) });
-  }
-  return success({ ok: true, id: 'id' in record ? record.id : null, record });
-}
+export const routes = routeGroup({ envelope: feedbackForm }, [
+  route('POST', '/feedback', {}, ({ req, body }) => {
+    const record = takeFeedback(asRecord(body), textOf(req.headers['x-app-id']));
+    return { ok: true, id: 'id' in record ? record.id : null, record };
+  }),
+  route('GET', '/feedback', {}, () => recentFeedback()),
+]);

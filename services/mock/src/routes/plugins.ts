@@ -1,29 +1,30 @@
-import { asRecord, installRoot, textOf } from '#common';
+import { asRecord, installRoot, Refusal, textOf } from '#common';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
-import type { RouteContext } from '#server';
+import { type RouteContext, route, routeGroup } from '#server';
 import { currentAccount } from '../accounts/current.ts';
-import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 import { pluginLibrary, replyModes } from '../settings/plugin-library.ts';
 
-export const routes = [
-  answerRoute('GET', '/plugins', ({ req }) => success(pluginLibrary(currentAccount(req)?.id))),
-  answerRoute('GET', '/plugins/:id', showPlugin),
-  answerRoute('PUT', '/plugins/:id', switchPlugin),
-  answerRoute('GET', '/chat/modes', () => success({ default: DEFAULT_MODE, modes: replyModes() })),
-];
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('GET', '/plugins', {}, ({ req }) => pluginLibrary(currentAccount(req)?.id)),
+  route('GET', '/plugins/:id', {}, showPlugin),
+  route('PUT', '/plugins/:id', {}, switchPlugin),
+  route('GET', '/chat/modes', {}, () => ({ default: DEFAULT_MODE, modes: replyModes() })),
+]);
 
-function showPlugin({ req, params }: RouteContext): Answer {
+function showPlugin({ req, params }: RouteContext) {
   const plugin = pluginDetail({ root: installRoot(), id: params.id!, accountId: currentAccount(req)?.id });
-  return plugin ? success({ plugin }) : refuse(404, 'plugin_not_found');
+  if (!plugin) throw new Refusal('plugin_not_found');
+  return { plugin };
 }
 
-function switchPlugin({ req, body, query, params }: RouteContext): Answer {
+function switchPlugin({ req, body, query, params }: RouteContext) {
   const { enabled, actor } = asRecord(body);
-  if (typeof enabled !== 'boolean') return refuse(400, 'bad_body', { detail: 'enabled 必须是布尔值' });
+  if (typeof enabled !== 'boolean') throw new Refusal('bad_body', undefined, { detail: 'enabled 必须是布尔值' });
   const account = currentAccount(req);
   // Without any sign-in there is one user of this machine, and the global set is theirs.
   if (query.scope === 'global' && account && account.role !== 'admin') {
-    return refuse(403, 'admin_required', { detail: '改全局默认需要管理员' });
+    throw new Refusal('admin_required', undefined, { detail: '改全局默认需要管理员' });
   }
   const written = writeEnabled({
     root: installRoot(),
@@ -34,11 +35,9 @@ function switchPlugin({ req, body, query, params }: RouteContext): Answer {
     accountId: account?.id,
     scope: query.scope,
   });
-  if (!written.ok) {
-    const status = written.error === 'plugin_not_found' ? 404 : 400;
-    return { status, body: { code: 4400, message: written.error, data: { enabled: null } } };
-  }
+  // Whatever kept the switch from moving has one code; the message tells which it was.
+  if (!written.ok) throw new Refusal(written.error, undefined, { code: 4400, data: { enabled: null } });
   const { items, source } = pluginLibrary(account?.id);
   const plugin = items.find(({ id }) => id === params.id) ?? null;
-  return success({ plugin, enabled, audit: written.audit, source, scope: written.scope });
+  return { plugin, enabled, audit: written.audit, source, scope: written.scope };
 }

@@ -1,22 +1,18 @@
-import type { RouteContext, RouteSpec } from '#server';
+import { answer, type RouteContext, route } from '#server';
 import { acceptanceMarkdown } from '../diagnostics/acceptance/markdown.ts';
 import { acceptanceReport } from '../diagnostics/acceptance/report.ts';
-import { ACAO } from '../http.ts';
 
-export const routes: RouteSpec[] = [
-  { method: 'GET', path: '/report/acceptance', raw: true, public: true, handle: sendReport },
-];
+export const routes = [route('GET', '/report/acceptance', { public: true }, deliverReport)];
 
-async function sendReport({ res, query }: RouteContext): Promise<void> {
+async function deliverReport({ query }: RouteContext) {
   const report = await acceptanceReport(query.days);
-  const asJson = query.format === 'json';
-  const text = asJson ? JSON.stringify(report) : acceptanceMarkdown(report);
+  if (query.format === 'json') {
+    return answer({ headers: { 'content-type': 'text/plain; charset=utf-8' }, body: JSON.stringify(report) });
+  }
   const name = `davudov-acceptance-${report.generatedAt.slice(0, 10)}.md`;
-  res.writeHead(200, {
-    'content-type': asJson ? 'text/plain; charset=utf-8' : 'text/markdown; charset=utf-8',
-    ...(asJson ? {} : { 'content-disposition': `attachment; filename="${name}"` }),
-    'content-length': Buffer.byteLength(text),
-    'access-control-allow-origin': ACAO,
-  });
-  res.end(text);
+  const headers = {
+    'content-type': 'text/markdown; charset=utf-8',
+    'content-disposition': `attachment; filename="${name}"`,
+  };
+  return answer({ headers, body: acceptanceMarkdown(report) });
 }

@@ -1,8 +1,9 @@
+import { route } from '#server';
 import { selfCheck } from '../diagnostics/self-check.ts';
-import { answerRoute, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 
 export const routes = [
-  answerRoute('GET', '/selfcheck', async ({ req }) => success(await selfCheck(req.socket.localPort ?? 18080)), {
-    public: true,
-  }),
+  route('GET', '/selfcheck', { envelope: featureForm, public: true }, ({ req }) =>
+    selfCheck(req.socket.localPort ?? 18080),
+  ),
 ];

@@ -1,15 +1,11 @@
-import type { RouteSpec } from '#server';
+import { route } from '#server';
 import { listSkills, readSkill } from '../settings/skills.ts';
 
-export const routes: RouteSpec[] = [
-  { method: 'GET', path: '/skills', handle: () => ({ skills: listSkills() }) },
-  {
-    method: 'GET',
-    path: '/skills/:id',
-    handle({ params }) {
-      const { id } = params;
-      const text = readSkill(id!);
-      return text === null ? { id, text, error: 'skill_not_found' } : { id, text };
-    },
-  },
+export const routes = [
+  route('GET', '/skills', {}, () => ({ skills: listSkills() })),
+  route('GET', '/skills/:id', {}, ({ params }) => {
+    const id = params.id!;
+    const text = readSkill(id);
+    return text === null ? { id, text, error: 'skill_not_found' } : { id, text };
+  }),
 ];

@@ -1,8 +1,9 @@
+import { route } from '#server';
 import { updateView } from '../diagnostics/updates/view.ts';
-import { answerRoute, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 
 export const routes = [
-  answerRoute('GET', '/update/check', async ({ query }) => success(await updateView(query.current, query.platform)), {
-    public: true,
-  }),
+  route('GET', '/update/check', { envelope: featureForm, public: true }, ({ query }) =>
+    updateView(query.current, query.platform),
+  ),
 ];

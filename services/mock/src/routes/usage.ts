@@ -1,6 +1,7 @@
+import { route } from '#server';
 import { usageSummary } from '../diagnostics/usage-summary.ts';
-import { answerRoute, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 
 export const routes = [
-  answerRoute('GET', '/usage/summary', async ({ query }) => success(await usageSummary(query.days))),
+  route('GET', '/usage/summary', { envelope: featureForm }, ({ query }) => usageSummary(query.days)),
 ];

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
-import { describeError, installRoot } from '#common';
-import type { BuiltinConfig, BuiltinFieldError } from '#contracts/abilities';
+import { describeError, installRoot, Refusal } from '#common';
+import type { BuiltinConfig } from '#contracts/abilities';
 import type { AbilitySettings, EngineProbe } from '#contracts/settings';
 import {
   buildBuiltinPatch,
@@ -23,46 +23,38 @@ export async function abilitySettings(): Promise<AbilitySettings> {
   return describeSettings(readBuiltinConfig(installRoot()), await ensureEngineRows());
 }
 
-export type AbilitiesSaved =
-  | { ok: true; settings: AbilitySettings }
-  | {
-      ok: false;
-      reason: 'bad_config' | 'write_failed' | 'patch_write_failed';
-      message: string;
-      errors?: BuiltinFieldError[];
-      /** What the settings are, or could be, for the page to show. */
-      config?: BuiltinConfig;
-    };
-
-/** Replaces the settings whole: what the input leaves out goes back to its default. */
-export async function saveAbilities(input: unknown): Promise<AbilitiesSaved> {
+/**
+ * Replaces the settings whole: what the input leaves out goes back to its default. A refusal carries the settings as
+ * they are, or could be, for the page to show.
+ */
+export async function saveAbilities(input: unknown): Promise<AbilitySettings> {
   const { ok, config, errors } = validateBuiltinConfig(input);
-  if (!ok) return { ok, reason: 'bad_config', message: errors[0]!.message, errors, config };
-  const saved = await store(config, '内置能力设置保存失败');
-  if (saved.ok) console.log(`[davudov-mock] 内置能力已更新（下一轮对话生效）：${summaryOf(saved.settings)}`);
-  return saved;
+  if (!ok) throw new Refusal('bad_config', errors[0]!.message, { errors, data: { config } });
+  const settings = await store(config, '内置能力设置保存失败');
+  console.log(`[davudov-mock] 内置能力已更新（下一轮对话生效）：${summaryOf(settings)}`);
+  return settings;
 }
 
-export async function resetAbilities(): Promise<AbilitiesSaved> {
-  const saved = await store(DEFAULTS, '恢复默认失败');
-  if (saved.ok) console.log('[davudov-mock] 内置能力已恢复默认（下一轮对话生效）');
-  return saved;
+export async function resetAbilities(): Promise<AbilitySettings> {
+  const settings = await store(DEFAULTS, '恢复默认失败');
+  console.log('[davudov-mock] 内置能力已恢复默认（下一轮对话生效）');
+  return settings;
 }
 
-async function store(config: BuiltinConfig, failure: string): Promise<AbilitiesSaved> {
+async function store(config: BuiltinConfig, failure: string): Promise<AbilitySettings> {
   const rows = await ensureEngineRows({ config });
   try {
     writeBuiltinConfig(installRoot(), config);
   } catch (error) {
-    return { ok: false, reason: 'write_failed', message: `${failure}：${describeError(error)}` };
+    throw new Refusal('write_failed', `${failure}：${describeError(error)}`);
   }
   try {
     writeBuiltinPatch(installRoot(), config, rows);
   } catch (error) {
     const message = `设置已保存，但补丁文件写入失败（下一轮对话会重试）：${describeError(error)}`;
-    return { ok: false, reason: 'patch_write_failed', message, config };
+    throw new Refusal('patch_write_failed', message, { data: { config } });
   }
-  return { ok: true, settings: describeSettings(config, rows) };
+  return describeSettings(config, rows);
 }
 
 function summaryOf({ config, engine }: AbilitySettings): string {

@@ -1,4 +1,4 @@
-import { recordsIn, textOf } from '#common';
+import { Refusal, recordsIn, textOf } from '#common';
 import type { ModelChoice, ModelList, ModelSettings } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
 import { DEFAULT_MODEL, readModelFile, writeModelFile } from './model-file.ts';
@@ -36,10 +36,11 @@ export function modelSettings(): ModelSettings {
   return { model: model || DEFAULT_MODEL, baseUrl, hasApiKey: apiKey !== '', vision: vision === true, contextBudget };
 }
 
-/** The model from the next turn on. Gives what can be chosen when the list has no such model. */
-export async function chooseModel(model: string): Promise<{ ok: true } | { ok: false; available: string[] }> {
-  const models = await fetchModels();
-  if (!models.some(({ id }) => id === model)) return { ok: false, available: models.map(({ id }) => id) };
+/** The model from the next turn on. A refusal names what can be chosen when the list has no such model. */
+export async function chooseModel(model: string): Promise<{ model: string }> {
+  if (!model) throw new Refusal('model_required');
+  const available = (await fetchModels()).map(({ id }) => id);
+  if (!available.includes(model)) throw new Refusal('unknown_model', `unknown_model: ${model}`, { available });
   writeModelFile({ ...readModelFile(), model });
-  return { ok: true };
+  return { model };
 }

@@ -209,6 +209,7 @@ test('a package brought along as a file passes the same checks', async (t) => {
   assert.deepEqual(await send({ dataBase64 }), [400, 'signature_required']);
   assert.deepEqual(await send({ dataBase64: '***', signature }), [400, 'bad_zip']);
   assert.deepEqual(await send({ dataBase64, signature: createPublisher().sign(packed) }), [400, 'signature_invalid']);
+  assert.deepEqual(await send({ dataBase64: 'A'.repeat(60 << 20), signature }), [400, 'signature_invalid']);
   assert.deepEqual(await send({ dataBase64, signature, id: 'pumps' }), [400, 'id_mismatch']);
   assert.deepEqual(await send({ dataBase64, sigBase64: signature }), ['ask-user', false]);
   const { items } = (await ask('GET', 'installed')).data;

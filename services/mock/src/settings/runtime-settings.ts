@@ -1,4 +1,4 @@
-import { installPath, isRecord, maskSecret, readJson, replaceJson, textOf } from '#common';
+import { installPath, isRecord, maskSecret, Refusal, readJson, replaceJson, textOf } from '#common';
 import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
 import { DEFAULT_MODEL, readModelFile, settingsKey, writeModelFile } from './model-file.ts';
 import { listModels, vendorBase } from './model-vendor.ts';
@@ -55,10 +55,10 @@ function boundedNumber(name: Limited, given: unknown, stored: unknown): number {
   return Math.min(max, Math.max(min, Number(given) || Number(stored) || usual));
 }
 
-/** Whether the model endpoint answers to the key; null when there is no key to try. */
-export async function testConnection(): Promise<ConnectionTest | null> {
+/** Whether the model endpoint answers to the key. */
+export async function testConnection(): Promise<ConnectionTest> {
   const { key } = settingsKey();
-  if (!key) return null;
+  if (!key) throw new Refusal('no_api_key');
   const { ok, status, error, models } = await listModels(readModelFile().baseUrl || vendorBase(), key, 10_000);
   return status ? { ok, status, models: models.length } : { ok, status, error };
 }
