@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { appendLines, cachedFile, installPath, isRecord, newId, readJson, replaceJson, withFileLock } from '#common';
+import { appendLines, documentStore, installPath, isRecord, newId, recordsIn } from '#common';
 import type { ApprovalStats, ApprovalStatus, ApprovalTicket, CapabilityParams } from '#contracts/capability';
 
 /** What is held for approval. */
@@ -158,18 +158,17 @@ interface TicketStore {
   change<T>(edit: (tickets: ApprovalTicket[]) => [ApprovalTicket[], T]): T;
 }
 
+const ticketsIn = (found: unknown = {}): { approvals: ApprovalTicket[] } | null =>
+  isRecord(found) ? { approvals: recordsIn(found.approvals) as unknown as ApprovalTicket[] } : null;
+
 function fileStore(file: string): TicketStore {
-  const read = cachedFile((name) => {
-    const { approvals } = readJson<{ approvals?: unknown }>(name, {}, isRecord);
-    return Array.isArray(approvals) ? (approvals.filter(isRecord) as unknown as ApprovalTicket[]) : [];
-  });
+  const store = documentStore(file, ticketsIn, { damaged: 'set-aside', shared: true });
   return {
-    read: () => read(file),
+    read: () => store.read().approvals,
     change: (edit) =>
-      withFileLock(file, () => {
-        const before = read(file);
-        const [after, answer] = edit(before);
-        if (after !== before) replaceJson(file, { approvals: archiveClosed(file, after) }, { check: isRecord });
+      store.changeNow((document) => {
+        const [after, answer] = edit(document.approvals);
+        document.approvals = archiveClosed(file, after);
         return answer;
       }),
   };
