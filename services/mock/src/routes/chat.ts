@@ -1,34 +1,43 @@
 import type { IncomingMessage } from 'node:http';
-import { asRecord, textOf } from '#common';
+import { asRecord, Refusal, textOf } from '#common';
 import type { ChatStreamEvent } from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
-import { openEventStream, type RouteContext, type RouteSpec } from '#server';
+import { type Envelope, openEventStream, type RouteContext, route, routeGroup } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { eventText } from '../chat/jobs/job.ts';
 import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';
 import { pipeJobEvents } from '../chat/jobs/stream.ts';
-import { isRefusal } from '../chat/texts/refusal.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
-import { rawRoute, sendPlain, sseHeaders, successOf } from '../http.ts';
+import { featureForm, kept, sseHeaders } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
+/** A turn carries the text that was read in its images, and whole logs that were pasted. */
+const TURN_MAX_BYTES = 8 << 20;
 
-export const routes: RouteSpec[] = [
-  { ...rawRoute('POST', '/chat/stream', streamTurn), stream: true },
-  rawRoute('POST', '/chat', answerOnce),
-  rawRoute('GET', '/chat/health', ({ res }) => sendPlain(res, 200, successOf(chatHealth()))),
-];
+const form = kept(featureForm);
+/** The chat page shows the words of a refused turn and looks at the code. */
+const turnForm: Envelope = {
+  ...form,
+  refusal: ({ status, reason, message }) => ({
+    code: 4000 + status,
+    message: reason,
+    ...(message === reason ? {} : { detail: message }),
+  }),
+};
+
+export const routes = routeGroup({ envelope: form }, [
+  route('POST', '/chat/stream', { raw: true, stream: true, limit: TURN_MAX_BYTES, envelope: turnForm }, streamTurn),
+  route('POST', '/chat', { statuses: { missing_api_key: 503, no_answer: 504 } }, answerOnce),
+  route('GET', '/chat/health', {}, chatHealth),
+]);
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
   const knownSkills = () => listSkills().map(({ id }) => id);
   const requester = { appId: appOf(req), accountId: currentAccount(req)?.id ?? '', knownSkills };
   const turn = readTurn(asRecord(body), requester);
-  if (isRefusal(turn)) {
-    return sendPlain(res, 400, { code: 4400, message: turn.error, detail: turn.message || undefined });
-  }
   // Nothing may wait between this look and the new job, or two equal requests would both start a turn.
   const duplicate = turn.sessionId ? null : findRunningDuplicate(turn.message);
   if (duplicate) return pipeJobEvents(duplicate, res);
@@ -46,18 +55,18 @@ async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
 }
 
 /** A turn for programs: no stream, no job, nothing stored. */
-async function answerOnce({ req, res, body }: RouteContext): Promise<void> {
+async function answerOnce({ req, body }: RouteContext): Promise<{ appId: string; answer: string; elapsedMs: number }> {
   const message = textOf(body?.message);
-  if (!message) return sendPlain(res, 400, { code: 4400, message: 'message_required' });
-  if (message.length > PLAIN_MESSAGE_MAX) return sendPlain(res, 400, { code: 4400, message: 'message_too_long' });
+  if (!message) throw new Refusal('message_required');
+  if (message.length > PLAIN_MESSAGE_MAX) throw new Refusal('message_too_long');
   const appId = appOf(req) || textOf(body.appId) || 'demo-app';
   const result = await ask({ message, appId, dataKey: await dataKeyFor(appId) });
   const { answer } = result;
-  if (result.ok) return sendPlain(res, 200, successOf({ appId, answer, elapsedMs: result.elapsedMs }));
+  if (result.ok) return { appId, answer, elapsedMs: result.elapsedMs };
   if (result.error === 'no_api_key') {
-    return sendPlain(res, 503, { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' });
+    throw new Refusal('missing_api_key', 'missing_api_key（未配置 DEEPSEEK_API_KEY）');
   }
-  sendPlain(res, 504, { code: 4504, message: result.error || 'no_answer', answer });
+  throw new Refusal('no_answer', result.error || 'no_answer', { answer });
 }
 
 function chatHealth() {

@@ -1,7 +1,7 @@
 import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage } from '#contracts/sessions';
-import { displayUserText, extractAttachments, normalizeAttachments } from '../chat/texts/display.ts';
-import { splitUserText } from '../chat/texts/marks.ts';
-import { splitPlan } from '../chat/texts/plan.ts';
+import { displayUserText, extractAttachments, normalizeAttachments } from '../chat-display.ts';
+import { splitUserText } from '../chat-marks.ts';
+import { splitPlan } from '../chat-plan.ts';
 import { type Spoken, spokenIn, tokensUsed } from '../store/engine-files.ts';
 import { withChatStore } from '../store/index.ts';
 import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';

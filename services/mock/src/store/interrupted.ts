@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { titleForUserMessage } from '../chat/texts/display.ts';
-import { splitUserText } from '../chat/texts/marks.ts';
+import { titleForUserMessage } from '../chat-display.ts';
+import { splitUserText } from '../chat-marks.ts';
 import { PENDING_PREFIX, type StoreBackend } from './records.ts';
 
 /**
@@ -13,6 +13,7 @@ export function listInterrupted(store: StoreBackend, messageId: number, now: num
   const [question] = store.getMessages(from, { limit: 1 });
   const id = `session-${randomUUID()}`;
   store.moveSession(from, id, now);
-  const title = question ? titleForUserMessage(splitUserText(question.text).text, question.attachments) : '';
-  store.upsertSession({ id, title, appId: '', mode: '', cwd: '', at: question?.at ?? now, source: 'local' });
+  const { text = '', attachments = [], at = now } = question ?? {};
+  const title = titleForUserMessage({ userText: splitUserText(text).text, attachments, message: '' });
+  store.upsertSession({ id, title, appId: '', mode: '', cwd: '', at, source: 'local' });
 }

@@ -1,8 +1,8 @@
 import { cutUnits } from '#common';
+import { buildContinueAskMessage, isContinueMode } from '../../chat-continue.ts';
+import { buildPlanAskMessage } from '../../chat-plan.ts';
 import { sourceLabel } from '../../outcomes/collector.ts';
 import { PENDING_PREFIX, withChatStore } from '../../store/index.ts';
-import { buildContinueAskMessage } from '../texts/continue.ts';
-import { buildPlanAskMessage } from '../texts/plan.ts';
 import type { Turn } from './request.ts';
 
 const FOLLOWUP_MAX_ITEMS = 10;
@@ -11,7 +11,7 @@ const FOLLOWUP_MAX_CHARS = 800;
 /** All that the model is told: what went before, the approved plan, the quote, the message, the session's files. */
 export async function buildPrompt(turn: Turn): Promise<string> {
   const asked = buildPlanAskMessage(quotePrompt(turn.quote, turn.quoteRole) + turn.message, turn.planContext);
-  const prompt = turn.continued.mode ? buildContinueAskMessage(asked, turn.continued) : asked;
+  const prompt = isContinueMode(turn.continued.mode) ? buildContinueAskMessage(asked, turn.continued) : asked;
   const files = await buildArtifactContext(turn.sessionId);
   return files ? `${prompt}\n${files}` : prompt;
 }

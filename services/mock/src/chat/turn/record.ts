@@ -2,10 +2,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
+import { markPlan } from '../../chat-plan.ts';
 import { moveGoal } from '../../goals/goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import { type ChatStore, PENDING_PREFIX, withChatStore } from '../../store/index.ts';
-import { markPlan } from '../texts/plan.ts';
 import type { Turn } from './request.ts';
 
 /** The two messages of a turn in the chat database. */

@@ -1,11 +1,11 @@
-import { installRoot, textOf } from '#common';
+import { installRoot, Refusal, textOf } from '#common';
 import type { AttachmentMeta, StartEvent } from '#contracts/chat';
 import { type FileAccess, loadPlugins, type ModeId, pluginStatus, resolveEnabled, resolveMode } from '#runtime';
-import { type ContinueContext, normalizeContinue, userTextForContinue } from '../texts/continue.ts';
-import { extractAttachments, normalizeAttachments, storeUserText, titleForUserMessage } from '../texts/display.ts';
-import { labelOf, marksOf, markUserText, type SourceMarks } from '../texts/marks.ts';
-import { normalizePlanContext, normalizePlanFlag, PLAN_CONTEXT_MAX } from '../texts/plan.ts';
-import { isRefusal, type Refusal } from '../texts/refusal.ts';
+import { type ContinueContext, normalizeContinue, userTextForContinue } from '../../chat-continue.ts';
+import { extractAttachments, normalizeAttachments, storeUserText, titleForUserMessage } from '../../chat-display.ts';
+import { labelOf, marksOf, markUserText, type SourceMarks } from '../../chat-marks.ts';
+import { normalizePlanContext, normalizePlanFlag, PLAN_CONTEXT_MAX } from '../../chat-plan.ts';
+import { accepted } from './field-fault.ts';
 
 export const QUOTE_MAX = 2000;
 const SKILLS_MAX = 20;
@@ -48,28 +48,22 @@ export interface Requester {
   knownSkills(): string[];
 }
 
-/** Checks a turn request. The first fault decides, in an order that pages rely on. */
-export function readTurn(body: Record<string, unknown>, requester: Requester): Turn | Refusal {
+/** Checks a turn request. The first fault refuses it, in an order that pages rely on. */
+export function readTurn(body: Record<string, unknown>, requester: Requester): Turn {
   const message = textOf(body.message);
-  if (!message) return { error: 'message_required', message: '' };
+  if (!message) throw new Refusal('message_required');
   const mode = resolveMode(body.mode);
-  if (!mode) return { error: 'bad_mode', message: `未知模式：${body.mode}` };
+  if (!mode) throw new Refusal('bad_mode', `未知模式：${body.mode}`);
   const plugins = choosePlugins(body.plugins, requester.accountId);
-  if (isRefusal(plugins)) return plugins;
-  const plan = normalizePlanFlag(body.plan);
-  if (isRefusal(plan)) return plan;
-  const planContext = normalizePlanContext(body.planContext);
-  if (isRefusal(planContext)) return planContext;
+  const { plan } = accepted(normalizePlanFlag(body.plan));
+  const planContext = accepted(normalizePlanContext(body.planContext));
   if (planContext.truncated) {
     console.warn(`[davudov] planContext 超过 ${PLAN_CONTEXT_MAX} 字，已截断后使用（只给模型）`);
   }
-  const continued = normalizeContinue(body);
-  if (isRefusal(continued)) return continued;
+  const continued = accepted(normalizeContinue(body));
   reportContext(continued);
   const quote = readQuote(body.quote);
-  if (isRefusal(quote)) return quote;
   const skills = chooseSkills(body.skills, requester);
-  if (isRefusal(skills)) return skills;
 
   return {
     message,
@@ -77,13 +71,13 @@ export function readTurn(body: Record<string, unknown>, requester: Requester): T
     sessionId: textOf(body.sessionId),
     appId: requester.appId || textOf(body.appId) || 'demo-app',
     mode,
-    plan: plan.plan,
+    plan,
     planContext: planContext.text,
     continued,
-    quote: quote.text,
+    quote,
     quoteRole: body.quoteRole === 'user' || body.quoteRole === 'assistant' ? body.quoteRole : '',
     ...plugins,
-    skills: skills.chosen,
+    skills,
     permission: textOf(body.permission) || 'standard',
     fileAccess: body.fileAccess === 'full' && process.env.DAVUDOV_FULL_FILE_ACCESS === '1' ? 'full' : 'workspace',
   };
@@ -102,7 +96,7 @@ function wordsOf(
   const attachments = sent.length ? sent : extractAttachments(message);
   return {
     userText: markUserText((!userText && labelOf(marks)) || words, marks),
-    title: titleForUserMessage(words, attachments),
+    title: titleForUserMessage({ userText, attachments, message }),
     attachments,
     marks,
   };
@@ -111,35 +105,35 @@ function wordsOf(
 function choosePlugins(
   value: unknown,
   accountId: string,
-): Pick<Turn, 'sessionPlugins' | 'plugins' | 'disabledPlugins'> | Refusal {
+): Pick<Turn, 'sessionPlugins' | 'plugins' | 'disabledPlugins'> {
   const root = installRoot();
   const { plugins: installed } = loadPlugins({ root });
   const plugins = value === undefined ? [...resolveEnabled({ root, plugins: installed, accountId })] : value;
   if (!Array.isArray(plugins) || plugins.some((id) => typeof id !== 'string')) {
-    return { error: 'bad_plugins', message: 'plugins 必须是插件 id 字符串数组' };
+    throw new Refusal('bad_plugins', 'plugins 必须是插件 id 字符串数组');
   }
   const unknown = value === undefined ? [] : plugins.filter((id) => !installed.some((plugin) => plugin.id === id));
-  if (unknown.length) return { error: 'bad_plugins', message: `未知插件：${unknown.join(',')}` };
+  if (unknown.length) throw new Refusal('bad_plugins', `未知插件：${unknown.join(',')}`);
   const { disabled } = pluginStatus({ root, enabled: plugins });
   return { sessionPlugins: value === undefined ? null : plugins, plugins, disabledPlugins: disabled };
 }
 
-function readQuote(value: unknown): { text: string } | Refusal {
+function readQuote(value: unknown): string {
   const quote = value ?? '';
-  if (typeof quote !== 'string') return { error: 'bad_quote', message: 'quote 必须是字符串' };
+  if (typeof quote !== 'string') throw new Refusal('bad_quote', 'quote 必须是字符串');
   const text = quote.trim();
-  if ([...text].length > QUOTE_MAX) return { error: 'quote_too_long', message: `quote 不能超过 ${QUOTE_MAX} 字` };
-  return { text };
+  if ([...text].length > QUOTE_MAX) throw new Refusal('quote_too_long', `quote 不能超过 ${QUOTE_MAX} 字`);
+  return text;
 }
 
-function chooseSkills(value: unknown, { knownSkills }: Requester): { chosen: string[] | undefined } | Refusal {
-  if (value === undefined) return { chosen: undefined };
-  if (!Array.isArray(value)) return { error: 'bad_skills', message: 'skills 必须是技能 id 字符串数组' };
+function chooseSkills(value: unknown, { knownSkills }: Requester): string[] | undefined {
+  if (value === undefined) return undefined;
+  if (!Array.isArray(value)) throw new Refusal('bad_skills', 'skills 必须是技能 id 字符串数组');
   const ids = value.map((id) => textOf(id || ''));
   const known = knownSkills();
   const unknown = ids.find((id) => !known.includes(id));
-  if (unknown !== undefined) return { error: 'bad_skills', message: `未知技能：${unknown || '（空）'}` };
-  return { chosen: [...new Set(ids)].slice(0, SKILLS_MAX) };
+  if (unknown !== undefined) throw new Refusal('bad_skills', `未知技能：${unknown || '（空）'}`);
+  return [...new Set(ids)].slice(0, SKILLS_MAX);
 }
 
 function reportContext({ mode, truncated, dropped, ignored }: ContinueContext): void {

@@ -1,5 +1,5 @@
 import { cutPoints, isAbsent } from '#common';
-import type { Refusal } from './refusal.ts';
+import type { FieldFault } from './chat/turn/field-fault.ts';
 
 /** Stands before a stored answer that is a plan. Pages never see it: the replay turns it into a field. */
 const PLAN_MARK = '<!--davudov-plan-->';
@@ -14,22 +14,30 @@ export function markPlan(text: string): string {
   return text && PLAN_MARK + text;
 }
 
+export function isPlanMarked(text: string): boolean {
+  return MARKED.test(text);
+}
+
 export function splitPlan(text: string): { plan: boolean; text: string } {
-  const mark = MARKED.exec(text);
-  return mark ? { plan: true, text: text.slice(mark[0].length) } : { plan: false, text };
+  return { plan: isPlanMarked(text), text: text.replace(MARKED, '') };
 }
 
 /** Anything but a clear yes or no is refused: a page that asked for a plan must never get a turn that uses tools. */
-export function normalizePlanFlag(value: unknown): { plan: boolean } | Refusal {
+export function normalizePlanFlag(value: unknown): { plan: boolean } | FieldFault {
   if (isAbsent(value)) return { plan: false };
   return typeof value === 'boolean' ? { plan: value } : { error: 'bad_plan', message: 'plan 只接受 true / false' };
 }
 
-export function normalizePlanContext(value: unknown): { text: string; truncated: boolean } | Refusal {
+export function normalizePlanContext(value: unknown): { text: string; truncated: boolean } | FieldFault {
   const given = value ?? '';
   if (typeof given !== 'string') return { error: 'bad_plan_context', message: 'planContext 必须是字符串' };
   const text = cutPoints(given, PLAN_CONTEXT_MAX);
   return { text, truncated: text !== given };
+}
+
+/** Whether a turn carries out a plan that the user has approved. */
+export function isPlanExecution({ plan, planContext }: { plan?: unknown; planContext?: string }): boolean {
+  return plan !== true && Boolean(planContext?.trim());
 }
 
 /** Puts the plan that the user approved before the prompt. */

@@ -1,6 +1,6 @@
 import { asRecord, isAbsent } from '#common';
 import { CONTINUE_PATHS_MAX, CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
-import type { Refusal } from './refusal.ts';
+import type { FieldFault } from './chat/turn/field-fault.ts';
 
 /** `stop`: go on with a turn that the user stopped. `retry`: take a failed turn up again. Empty: an ordinary turn. */
 export type ContinueMode = 'stop' | 'retry' | '';
@@ -21,7 +21,7 @@ export interface ContinueContext {
 const NOTHING: ContinueContext = { mode: '', from: '', paths: [], truncated: false, dropped: 0, ignored: false };
 
 /** Checks the fields of a turn request that carry an earlier turn on. */
-export function normalizeContinue(body: unknown): ContinueContext | Refusal {
+export function normalizeContinue(body: unknown): ContinueContext | FieldFault {
   const { continueTurn, resume, continueFrom, continuePaths } = asRecord(body);
   if (!isFlag(continueTurn)) return { error: 'bad_continue_turn', message: 'continueTurn 只接受 true / false' };
   if (!isFlag(resume)) return { error: 'bad_resume', message: 'resume 只接受 true / false' };
@@ -52,45 +52,46 @@ function isFlag(value: unknown): boolean {
 }
 
 /** The usable paths, each once, and the number of those that were refused or too many. */
-export function sanitizePaths(list: unknown[]): { paths: string[]; dropped: number; truncated: boolean } {
-  const usable = list.flatMap((entry) => cleanContinuePaths([entry]));
+export function sanitizePaths(list: unknown): { paths: string[]; dropped: number; truncated: boolean } {
+  const entries = Array.isArray(list) ? list : [];
+  const usable = entries.flatMap((entry) => cleanContinuePaths([entry]));
   const distinct = [...new Set(usable)];
   const surplus = Math.max(0, distinct.length - CONTINUE_PATHS_MAX);
   return {
     paths: distinct.slice(0, CONTINUE_PATHS_MAX),
-    dropped: list.length - usable.length + surplus,
+    dropped: entries.length - usable.length + surplus,
     truncated: surplus > 0,
   };
 }
 
-/** What is stored and shown as the user's message of such a turn. */
-export function userTextForContinue(mode: ContinueMode): string {
-  return mode ? CONTINUE_TEXT[mode] : '';
+export function isContinueMode(mode: string): mode is keyof typeof CONTINUE_TEXT {
+  return mode === 'stop' || mode === 'retry';
 }
 
-const WORDS = {
-  stop: {
-    head: '上一轮被用户停止。已完成/已产出的内容（节选）：',
-    files: ['已写入的文件：'],
-    tail: '请接着上文继续，不要重复已完成的步骤；如果已经完成，直接给结论。',
-  },
-  retry: {
-    head: '上一轮执行失败。已完成步骤/已写入文件：',
-    files: [],
-    tail: '请从失败处继续，不要重复已完成的部分；仍失败要说明卡在哪。',
-  },
-};
+/** What is stored and shown as the user's message of such a turn. */
+export function userTextForContinue(mode: ContinueMode): string {
+  return isContinueMode(mode) ? CONTINUE_TEXT[mode] : '';
+}
+
+const CONTINUE_STOP_HEAD = '上一轮被用户停止。已完成/已产出的内容（节选）：';
+const CONTINUE_STOP_FILES = '已写入的文件：';
+const CONTINUE_STOP_TAIL = '请接着上文继续，不要重复已完成的步骤；如果已经完成，直接给结论。';
+const CONTINUE_RETRY_HEAD = '上一轮执行失败。已完成步骤/已写入文件：';
+const CONTINUE_RETRY_TAIL = '请从失败处继续，不要重复已完成的部分；仍失败要说明卡在哪。';
 
 /** Puts before the prompt what the earlier turn had done: each run of the agent starts without knowing it. */
 export function buildContinueAskMessage(
   message: string,
-  context: Pick<ContinueContext, 'mode' | 'from' | 'paths'>,
+  { mode, from, paths }: Pick<ContinueContext, 'mode' | 'from' | 'paths'>,
 ): string {
-  const { head, files, tail } = WORDS[context.mode || 'stop'];
-  const excerpt = context.from.trim() || '（没有记录到已产出的正文）';
-  const paths = context.paths.map((path) => `- ${path}`);
-  const block = [head, excerpt, ...files, ...(paths.length ? paths : ['（没有记录到已写入的文件）']), '', tail].join(
-    '\n',
-  );
+  const retry = mode === 'retry';
+  const block = [
+    retry ? CONTINUE_RETRY_HEAD : CONTINUE_STOP_HEAD,
+    from.trim() || '（没有记录到已产出的正文）',
+    ...(retry ? [] : [CONTINUE_STOP_FILES]),
+    ...(paths.length ? paths.map((path) => `- ${path}`) : ['（没有记录到已写入的文件）']),
+    '',
+    retry ? CONTINUE_RETRY_TAIL : CONTINUE_STOP_TAIL,
+  ].join('\n');
   return message.trim() ? `${block}\n\n${message}` : block;
 }

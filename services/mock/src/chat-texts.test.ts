@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildContinueAskMessage, type ContinueContext, normalizeContinue } from './continue.ts';
+import { buildContinueAskMessage, type ContinueContext, normalizeContinue } from './chat-continue.ts';
 import {
   displayUserText,
   extractAttachments,
@@ -8,9 +8,16 @@ import {
   normalizeAttachments,
   storeUserText,
   titleForUserMessage,
-} from './display.ts';
-import { labelOf, marksOf, markUserText, splitUserText } from './marks.ts';
-import { buildPlanAskMessage, markPlan, normalizePlanContext, normalizePlanFlag, splitPlan } from './plan.ts';
+} from './chat-display.ts';
+import { labelOf, marksOf, markUserText, splitUserText } from './chat-marks.ts';
+import {
+  buildPlanAskMessage,
+  isPlanExecution,
+  markPlan,
+  normalizePlanContext,
+  normalizePlanFlag,
+  splitPlan,
+} from './chat-plan.ts';
 
 const IMAGE_LINE = '【附件1】泵房（东）.png（image，138 KB）路径：/ws/uploads/a b.png';
 const PROMPT = [
@@ -54,10 +61,10 @@ test('attachments that a page sends are cleaned', () => {
 });
 
 test('a message of files alone stores no text and is titled after its first file', () => {
-  const text = storeUserText({ userText: '  ', message: IMAGE_LINE });
-  assert.equal(text, '');
-  assert.equal(titleForUserMessage(text, extractAttachments(IMAGE_LINE)), '图片：泵房（东）.png');
-  assert.equal(titleForUserMessage('长'.repeat(70), []).length, 60);
+  const sent = { userText: '  ', message: IMAGE_LINE };
+  assert.equal(storeUserText(sent), '');
+  assert.equal(titleForUserMessage({ ...sent, attachments: extractAttachments(IMAGE_LINE) }), '图片：泵房（东）.png');
+  assert.equal(titleForUserMessage({ userText: '长'.repeat(70), message: '', attachments: [] }).length, 60);
 });
 
 test('only a usable context carries an earlier turn on', () => {
@@ -140,4 +147,6 @@ test('a plan is asked for clearly, told to the model, and known again', () => {
   assert.equal(buildPlanAskMessage('做', ' 一 '), '已批准的计划（原文）：\n一\n请按此执行；偏离计划要先说明。\n\n做');
   assert.deepEqual(splitPlan(`\uFEFF ${markPlan('\r\n一')}`), { plan: true, text: '一' });
   assert.deepEqual([markPlan(''), splitPlan('一')], ['', { plan: false, text: '一' }]);
+  const turns = [{ planContext: '一' }, { planContext: ' ' }, { planContext: '一', plan: true }];
+  assert.deepEqual(turns.map(isPlanExecution), [true, false, false]);
 });

@@ -73,8 +73,9 @@ export function storeUserText({ userText, message }: { userText: string; message
 }
 
 /** A session's title from its first message; one of files alone is named after the first file. */
-export function titleForUserMessage(text: string, attachments: AttachmentMeta[]): string {
-  const [first] = attachments;
+export function titleForUserMessage(sent: { userText: string; attachments: unknown; message: string }): string {
+  const text = storeUserText(sent);
+  const [first] = normalizeAttachments(sent.attachments);
   if (text || !first) return cutUnits(text, TITLE_MAX);
   return (first.kind === 'image' ? '图片：' : '附件：') + cutUnits(first.name, 50);
 }
