@@ -10,12 +10,13 @@ test('each kind of package has its own order of versions', () => {
     stages: ['0.5.0-beta.3', '0.5.0-dev.2', '0.5.0-dev.10', '0.5.0-rc.1', '0.5.0', '0.5.1-dev.1', '0.10.0'],
   };
   for (const [rule, versions] of Object.entries(ascending)) {
-    const order = compareVersions(rule as VersionRule);
+    const order = compareVersions(rule as 'text');
     assert.deepEqual(versions.toReversed().sort(order), versions, rule);
     for (const version of versions) assert.equal(order(version, version), 0);
   }
   assert.equal(compareVersions('numbers')('1.0.0-beta', '1.0'), 0);
   assert.equal(compareVersions('semantic')('1.2.3+b7', ' v1.2.3 '), 0);
+  for (const text of ['', '1.2', '1.2.x']) assert.equal(compareVersions('semantic')(text, '1.0.0'), null);
 });
 
 test('cells of a table keep their borders, and run no formula where that is wanted', () => {

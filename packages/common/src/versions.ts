@@ -1,7 +1,8 @@
 /**
  * How versions are put in order. The kinds of packages name their versions differently, so each has its own rule:
  * - `numbers`: every part counts as a number, and words as 0: `1.0.0-beta` equals `1.0.0`. For plugins.
- * - `semantic`: a release follows its pre-releases, and `rc.10` follows `rc.9`. For the client itself.
+ * - `semantic`: a release follows its pre-releases, and `rc.10` follows `rc.9`; null when either text is no version.
+ *   For the client itself.
  * - `text`: three numbers, then the whole texts: `1.0.0-rc.1` follows `1.0.0`. For apps in the market.
  * - `stages`: three numbers, then `dev`, `rc` and the release, each by its own number. For client releases.
  */
@@ -18,8 +19,16 @@ const ORDERS: Record<VersionRule, VersionOrder> = {
 };
 
 /** The order that a rule gives, as `sort` takes it. */
-export function compareVersions(rule: VersionRule): VersionOrder {
-  return ORDERS[rule];
+export function compareVersions(rule: 'semantic'): (a: string, b: string) => number | null;
+export function compareVersions(rule: Exclude<VersionRule, 'semantic'>): VersionOrder;
+export function compareVersions(rule: VersionRule): (a: string, b: string) => number | null {
+  const order = ORDERS[rule];
+  return rule === 'semantic' ? (a, b) => (isVersion(a) && isVersion(b) ? order(a, b) : null) : order;
+}
+
+/** Whether a text is a version such as `1.2.3`, `v1.2.3-rc.1` or `1.2.3+b7`. */
+export function isVersion(text: string): boolean {
+  return /^v?\d+\.\d+\.\d+(-[\da-z.-]+)?(\+[\da-z.-]+)?$/i.test(text.trim());
 }
 
 /** The three numbers before any `-` or `+`. */

@@ -1,3 +1,4 @@
+import { escapeHtml } from '#common';
 import { accountPage, type MarketSignIn } from './market-sign-in.ts';
 
 interface Page {
@@ -53,10 +54,4 @@ function render({ title, colour = '#1f2933', text, link }: Page): string {
 ${action}
 </html>
 `;
-}
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
 }

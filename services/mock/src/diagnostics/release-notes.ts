@@ -1,5 +1,5 @@
+import { compareVersions } from '#common';
 import type { ChangelogEntry, HistoryEntry } from '#contracts/diagnostics';
-import { compareVersions } from './updates/versions.ts';
 
 const VERSION = /^v?(\d+\.\d+\.\d+(?:-[\da-z.]+)?)/i;
 const DATE = /\d{4}-\d{2}-\d{2}/;
@@ -13,7 +13,7 @@ export function parseChangelog(text: string): ChangelogEntry[] {
     const [found, version] = VERSION.exec(heading) ?? [];
     return found && version ? [{ version, ...titleOf(heading.slice(found.length)), body }] : [];
   });
-  entries.sort((a, b) => compareVersions(b.version, a.version) ?? 0);
+  entries.sort((a, b) => compareVersions('semantic')(b.version, a.version) ?? 0);
   const merged = new Map<string, ChangelogEntry>();
   for (const entry of entries) {
     const first = merged.get(entry.version);

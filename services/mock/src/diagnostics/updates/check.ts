@@ -1,8 +1,7 @@
-import { fetchJson, isRecord, textOf } from '#common';
+import { compareVersions, fetchJson, isRecord, isVersion, textOf } from '#common';
 import type { LatestRelease, UpdateAttempt, UpdateErrorKind } from '#contracts/diagnostics';
 import { isAllowedUrl, type UpdateConfig } from './config.ts';
 import { classifyNetworkError, describeUpdateError } from './errors.ts';
-import { compareVersions, parseVersion } from './versions.ts';
 
 export interface CheckRequest {
   current: string;
@@ -41,7 +40,7 @@ export async function checkForUpdate(request: CheckRequest): Promise<CheckResult
   const { current, feeds } = request;
   const failed = (error: CheckError, attempts: UpdateAttempt[]) =>
     ({ ok: false, state: 'failed', current, error, attempts, checkedAt: Date.now() }) as const;
-  if (!parseVersion(current)) {
+  if (!isVersion(current)) {
     return failed({ kind: 'parse', cause: 'parse', message: `本地版本号不合法：${current}` }, []);
   }
   const attempts: UpdateAttempt[] = [];
@@ -78,13 +77,15 @@ function buildCheckUrl(feed: string, parameters: Record<string, string>): URL {
   return url;
 }
 
+const compareReleases = compareVersions('semantic');
+
 function judge(current: string, value: unknown): Verdict | Problem {
   if (!isRecord(value)) return { kind: 'parse', message: '缺少 latest 字段' };
   const latest = normalizeLatest(value);
-  const order = compareVersions(latest.version, current);
+  const order = compareReleases(latest.version, current);
   if (order === null) return { kind: 'parse', message: `版本号不合法：${latest.version || '（空）'}` };
   if (order <= 0) return { state: order ? 'ahead' : 'up_to_date', latest, forced: false };
-  const fromLowest = compareVersions(current, latest.minFrom);
+  const fromLowest = compareReleases(current, latest.minFrom);
   if (fromLowest === null) return { kind: 'parse', message: '更新源的 minFrom 不合法' };
   return { state: 'available', latest, forced: latest.mandatory || fromLowest < 0 };
 }

@@ -7,19 +7,6 @@ import { startGateway } from '#tests/gateway';
 import { freePort, tempDir } from '#tests/support';
 import { checkForUpdate } from './check.ts';
 import { readUpdateConfig } from './config.ts';
-import { compareVersions } from './versions.ts';
-
-test('versions go by their numbers, and a release comes after its candidates', () => {
-  const ascending = ['0.9.9', '0.10.0', '1.0.0-dev.3', '1.0.0-rc', '1.0.0-rc.1', '1.0.0-rc.2', '1.0.0-rc.10', 'v1.0.0'];
-  for (const [place, version] of ascending.slice(1).entries()) {
-    assert.deepEqual(
-      [compareVersions(ascending[place]!, version), compareVersions(version, ascending[place]!)],
-      [-1, 1],
-    );
-  }
-  assert.equal(compareVersions('1.2.3+b7', ' v1.2.3 '), 0);
-  for (const text of ['', '1.2', '1.2.x']) assert.equal(compareVersions(text, '1.0.0'), null);
-});
 
 test('the first feed that knows decides, and every failure has its name', async (t) => {
   const latest = { version: '0.9.6', minFrom: '0.9.0', changelog: [{ text: 'a' }, 'b', {}], size: 'big' };
