@@ -12,7 +12,7 @@ export interface Bench {
   /** Installs a tool plugin whose server is an empty file. */
   addPlugin(id: string, manifest?: object): void;
   /** Puts a program of the test's own in the place of the agent runtime. `say` writes one line of its output. */
-  engine(program: string): void;
+  agent(program: string): void;
 }
 
 /** Folders of the test's own for everything that a turn reads and writes. */
@@ -43,9 +43,9 @@ export function runtimeBench(t: TestContext, env: Record<string, string | undefi
       write(`plugins/${id}/manifest.json`, { id, version: '1.0.0', kind: 'tool', title: id, runtime, ...manifest });
       write(`plugins/${id}/mcp/server`, '');
     },
-    engine(program) {
+    agent(program) {
       const say = 'const say = (line) => process.stdout.write(JSON.stringify(line) + "\\n");';
-      process.env.DAVUDOV_DSH_BIN = write('engine.mjs', `import fs from 'node:fs';\n${say}\n${program}`);
+      process.env.DAVUDOV_DSH_BIN = write('agent.mjs', `import fs from 'node:fs';\n${say}\n${program}`);
     },
   };
 }

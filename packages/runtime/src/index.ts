@@ -1,27 +1,84 @@
-export * from '#contracts/agent-failures';
-export * from '#contracts/session-files';
-export * from './abilities/engine-rows.ts';
-export * from './abilities/patch.ts';
-export * from './abilities/settings.ts';
-export * from './launch/agent.ts';
-export * from './launch/launch.ts';
-export * from './launch/patch-files.ts';
-export { fixedPatch } from './launch/patches.ts';
-export * from './modes/modes.ts';
-export * from './modes/persona.ts';
-export * from './plugin-market/index.ts';
-export * from './plugins/enabled.ts';
-export * from './plugins/library.ts';
-export * from './plugins/mount.ts';
-export * from './plugins/select.ts';
-export * from './plugins/views.ts';
-export * from './team/dispatches.ts';
-export * from './team/sessions.ts';
-export * from './team/text.ts';
-export * from './team/tree.ts';
-export * from './turn/ask.ts';
-export * from './turn/bounds.ts';
-export * from './turn/length-guard.ts';
-export * from './turn/options.ts';
-export { extractAnswer } from './turn/output.ts';
-export * from './turn/running.ts';
+export {
+  AGENT_PROMPT_MAX,
+  type AgentDispatch,
+  agentsFromTrace,
+  clipText,
+  oneLine,
+  readRecentSessions,
+  sessionDirName,
+  sessionsRootOf,
+  structureFromSessions,
+} from './agent-team.ts';
+export {
+  buildBuiltinPatch,
+  capabilityNotices,
+  capabilityPath,
+  configPath,
+  DEFAULT_ENGINE_ROWS,
+  DEFAULTS,
+  LIMITS,
+  PROVIDER_IDS,
+  patchPath,
+  readBuiltinConfig,
+  readEngineRows,
+  TIMEZONES,
+  validateBuiltinConfig,
+  writeBuiltinConfig,
+  writeBuiltinPatch,
+  writeEngineRows,
+} from './builtin-plugins.ts';
+export {
+  ask,
+  askStream,
+  boundedToolResult,
+  boundToolInput,
+  bundledDsh,
+  DETAIL_FOLDER,
+  type FileAccess,
+  fixedPatch,
+  patchFiles,
+  resolveApiKey,
+  resolveDsh,
+  resolveModelConfig,
+  resolveNode,
+  stopAnswer,
+  stopJob,
+  sweepPatchFiles,
+  type TurnOptions,
+} from './host.ts';
+export { DEFAULT_MODE, MODE_IDS, MODES, type ModeId, resolveMode } from './modes.ts';
+export {
+  availableList,
+  catalogueEntries,
+  compareVersions,
+  downloadBytes,
+  failure,
+  fetchIndex,
+  type Installed,
+  installedList,
+  installPlugin,
+  installRecord,
+  type MarketFailure,
+  marketConfig,
+  uninstallPlugin,
+  urlAllowed,
+} from './plugin-market.ts';
+export {
+  enabledSourceOf,
+  isPluginId,
+  loadPlugins,
+  pluginDetail,
+  pluginStatus,
+  pluginSummary,
+  resolveEnabled,
+  selectPlugins,
+  writeEnabled,
+} from './plugins.ts';
+export {
+  blockText,
+  type DshSessionSummary,
+  frameRanges,
+  readSessionBuffer,
+  type SessionFile,
+  type SessionRecord,
+} from './zstd-frames.ts';

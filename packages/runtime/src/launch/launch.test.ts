@@ -22,18 +22,18 @@ function rowsOf({ args }: Launch, patch: string): Record<string, unknown>[] {
 
 test('a turn is launched with its patches in the order in which they win', (t) => {
   const { addPlugin, write, root } = runtimeBench(t, {
-    DAVUDOV_DSH_BIN: '/engine.js',
+    DAVUDOV_DSH_BIN: '/agent.js',
     DATA_AUTH_ADMIN_TOKEN: 'operator',
   });
   addPlugin('b-tools', { provides: { tools: ['two'] }, runtime: { mcp: 'mcp/server', timeoutMs: 660_000 } });
   addPlugin('a-tools', { provides: { tools: ['one'] } });
   write('config/model.json', { model: ' "x"\n- id: y ', baseUrl: 'https://model.intern/v1//' });
-  const launch = buildLaunch({ message: '- 看看', sessionId: 's-1', dataKey: 'secret', appId: 'pumps' });
+  const launch = buildLaunch('- 看看', 'pumps', ['--json'], 's-1', '', 'secret');
 
   const tools = ['plugin-a-tools.patch.yml', 'plugin-b-tools.patch.yml', 'tool-present.patch.yml'];
   const always = ['model.patch.yml', 'persona.patch.yml', 'builtin.patch.yml'];
   assert.deepEqual(patchesOf(launch), [...tools, ...always]);
-  assert.deepEqual(launch.args.slice(0, 3), ['/engine.js', '--profile', 'headless']);
+  assert.deepEqual(launch.args.slice(0, 3), ['/agent.js', '--profile', 'headless']);
   assert.deepEqual(launch.args.slice(-4), ['--session-id', 's-1', '--json', ' - 看看']);
   assert.deepEqual(rowsOf(launch, 'model'), [
     { id: 'agent-default-model', config: { provider: 'deepseek-official', model: '"x"\n- id: y' } },
@@ -47,7 +47,8 @@ test('a turn is launched with its patches in the order in which they win', (t) =
   assert.equal(env.DSH_PERMISSION_MODE, 'workspace-write');
   assert.equal(env.DSH_HOME, path.join(root, 'dsh-home'));
   assert.equal(env.DATA_AUTH_ADMIN_TOKEN, undefined, 'the agent never speaks as the operator');
-  assert.equal(buildLaunch({ message: 'x', fileAccess: 'full' }).env.DSH_PERMISSION_MODE, 'danger-full-access');
+  const anywhere = buildLaunch('x', 'pumps', [], '', 'standard', '', 'full');
+  assert.equal(anywhere.env.DSH_PERMISSION_MODE, 'danger-full-access');
 });
 
 test('a turn without tools keeps its persona; only a plan turn is told to plan', (t) => {
@@ -57,13 +58,15 @@ test('a turn without tools keeps its persona; only a plan turn is told to plan',
   const persona = (launch: Launch) => JSON.stringify(rowsOf(launch, 'persona'));
   const always = ['persona.patch.yml', 'builtin.patch.yml'];
 
-  const plan = buildLaunch({ message: 'x', plan: true, withTools: true, mode: 'brief' });
+  const launch = (options: Parameters<typeof buildLaunch>[8]) =>
+    buildLaunch('x', 'pumps', [], '', '', '', 'workspace', '', options);
+  const plan = launch({ plan: true, withTools: true, mode: 'brief' });
   assert.deepEqual(patchesOf(plan), always);
   assert.match(persona(plan), /本轮回复模式：极简.*交付约定.*\[计划完\]/);
-  const shorten = buildLaunch({ message: 'x', withTools: false });
+  const shorten = launch({ withTools: false });
   assert.deepEqual(patchesOf(shorten), always);
   assert.doesNotMatch(persona(shorten), /计划完/);
-  const ownList = buildLaunch({ message: 'x', plugins: [] });
+  const ownList = launch({ plugins: [] });
   assert.deepEqual(patchesOf(ownList), ['tool-present.patch.yml', ...always]);
   assert.match(persona(ownList), /本轮回复模式：标准/);
 });
@@ -72,7 +75,7 @@ test('when the plugins cannot be put together, one server with every tool stands
   const { write } = runtimeBench(t, { DAVUDOV_MOCK: 'http://127.0.0.1:9' });
   write('plugins', 'not a folder');
   const warn = t.mock.method(console, 'warn', () => {});
-  const launch = buildLaunch({ message: 'x' });
+  const launch = buildLaunch('x', 'pumps');
   assert.deepEqual(patchesOf(launch), ['tools.patch.yml', 'tool-present.patch.yml', 'builtin.patch.yml']);
   assert.match(String(warn.mock.calls[0]!.arguments[0]), /插件装配失败，回退到固定补丁/);
   const [row] = rowsOf(launch, 'tools') as [{ insert: { config: { args: string[]; env: object } }[] }];
@@ -83,7 +86,7 @@ test('when the plugins cannot be put together, one server with every tool stands
 
 test('patch files are private, and none outlives its run', (t) => {
   const { root, write } = runtimeBench(t);
-  const launch = buildLaunch({ message: 'x' });
+  const launch = buildLaunch('x', 'pumps');
   const file = launch.args[launch.args.indexOf('--patch') + 1]!;
   assert.equal(fs.statSync(file).mode & 0o077, 0);
   launch.discard();

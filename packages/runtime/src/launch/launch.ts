@@ -1,7 +1,7 @@
 import { installPath } from '#common';
 import { agentHome, ensureFolder, gatewayBase } from '#profile';
-import { DEFAULT_MODE, resolveMode } from '../modes/modes.ts';
-import type { TurnOptions } from '../turn/options.ts';
+import { DEFAULT_MODE, resolveMode } from '../modes.ts';
+import type { FileAccess, TurnOptions } from '../turn/options.ts';
 import { type AgentEntry, resolveApiKey, resolveDsh, resolveModelConfig, resolveNode } from './agent.ts';
 import { patchFiles } from './patch-files.ts';
 import { writePatches } from './patches.ts';
@@ -22,21 +22,34 @@ export interface Launch {
   discard(): void;
 }
 
-export function buildLaunch(turn: TurnOptions): Launch {
+/** One run for a turn. `extraArgs` stand before the message on the command line. */
+export function buildLaunch(
+  message: string,
+  appId: string,
+  extraArgs: string[] = [],
+  sessionId = '',
+  permission = 'standard',
+  dataKey = '',
+  fileAccess: FileAccess = 'workspace',
+  jobId = '',
+  options: Pick<TurnOptions, 'mode' | 'withTools' | 'plan' | 'skills' | 'plugins'> = {},
+): Launch {
+  const mode = resolveMode(options.mode) ?? DEFAULT_MODE;
+  const turn: TurnOptions = { ...options, message, appId, sessionId, permission, dataKey, fileAccess, jobId, mode };
   const dsh = resolveDsh();
   const apiKey = resolveApiKey();
   const dshHome = agentHome();
   ensureFolder(dshHome);
   const patches = patchFiles();
-  const { files, toolLimits } = writePatches({ ...turn, mode: resolveMode(turn.mode) ?? DEFAULT_MODE }, patches);
-  const message = turn.message.replaceAll('\0', ''); // an argument ends at one
+  const { files, toolLimits } = writePatches(turn, patches);
+  const text = message.replaceAll('\0', ''); // an argument ends at one
   const args = [
     dsh.bin,
     ...['--profile', 'headless', ...files.flatMap((file) => ['--patch', file])],
-    ...(turn.sessionId ? ['--session-id', turn.sessionId] : []),
-    '--json',
+    ...(sessionId ? ['--session-id', sessionId] : []),
+    ...extraArgs,
     // a message that begins with a dash would be read as an option
-    message.startsWith('-') ? ` ${message}` : message,
+    text.startsWith('-') ? ` ${text}` : text,
   ];
   const env = environmentOf(turn, apiKey, dshHome);
   return { nodeBin: resolveNode(), args, dsh, dshHome, env, apiKey, toolLimits, discard: patches.discard };

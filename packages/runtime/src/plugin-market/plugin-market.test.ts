@@ -3,6 +3,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { deflateRawSync } from 'node:zlib';
+import { createPublisher, type Publisher } from '#tests/doubles/publisher';
+import { startUpstream } from '#tests/doubles/upstream';
+import { setEnv, tempDir } from '#tests/support';
 import {
   compareVersions,
   downloadBytes,
@@ -13,10 +16,7 @@ import {
   isBuiltin,
   uninstallPlugin,
   urlAllowed,
-} from '#runtime';
-import { createPublisher, type Publisher } from '#tests/doubles/publisher';
-import { startUpstream } from '#tests/doubles/upstream';
-import { setEnv, tempDir } from '#tests/support';
+} from '../plugin-market.ts';
 
 const publisher = createPublisher();
 

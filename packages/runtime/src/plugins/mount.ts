@@ -1,8 +1,7 @@
 import path from 'node:path';
 import type { PluginRecord } from '#contracts/plugins';
 import { yamlText } from '../launch/yaml.ts';
-import { DEFAULT_MODE } from '../modes/modes.ts';
-import { composePersona } from '../modes/persona.ts';
+import { composePersona, DEFAULT_MODE } from '../modes.ts';
 
 export interface MountContext {
   appId: string;

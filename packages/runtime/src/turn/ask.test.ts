@@ -7,7 +7,7 @@ import { until } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from './ask.ts';
 import type { TurnOptions } from './options.ts';
-import { stopAnswer, stopJob } from './running.ts';
+import { stopAnswer, stopJob } from './queue.ts';
 
 /** Starts a turn and gathers its events; `ended` settles with its result. */
 function start(options: Partial<TurnOptions> = {}) {
@@ -24,8 +24,8 @@ const SESSION =
   "const at = process.argv.indexOf('--session-id');\nconst session = at > 0 ? process.argv[at + 1] : '';\n";
 
 test('a run becomes events and an answer, whatever its exit code and its other lines', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine(`
+  const { agent } = runtimeBench(t);
+  agent(`
     say({ type: 'session', sessionId: 's-1' });
     console.log('plain text'); console.log('{ not json');
     say({ type: 'tool_call', tool: 'mcp__davudov-device-read__device_list', callId: 'c1', input: { type: 'pump' } });
@@ -61,7 +61,7 @@ test('a run becomes events and an answer, whatever its exit code and its other l
 });
 
 test('a turn that cannot start says why', async (t) => {
-  const { root, engine } = runtimeBench(t, { DEEPSEEK_API_KEY: ' ', DAVUDOV_NODE: undefined });
+  const { root, agent } = runtimeBench(t, { DEEPSEEK_API_KEY: ' ', DAVUDOV_NODE: undefined });
   const error = async (message = 'x') => {
     const result = await askStream({ message });
     return result.ok ? '' : result.error;
@@ -70,15 +70,15 @@ test('a turn that cannot start says why', async (t) => {
   process.env.DEEPSEEK_API_KEY = 'key';
   process.env.DAVUDOV_DSH_BIN = path.join(root, 'none.js');
   assert.equal(await error(), `dsh_not_found: ${path.join(root, 'none.js')}`);
-  engine('');
+  agent('');
   assert.equal(await error('长'.repeat(100_000)), 'context_overflow');
   process.env.DAVUDOV_NODE = path.join(root, 'none');
   assert.match(await error(), /^spawn_error: .*ENOENT/);
 });
 
 test('a run has ended with its own process, whatever it left running', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine(`
+  const { agent } = runtimeBench(t);
+  agent(`
     const { spawn } = await import('node:child_process');
     const left = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 1e6)'], { stdio: ['ignore', 'inherit', 'ignore'] });
     say({ type: 'text', text: String(left.pid) });
@@ -96,8 +96,8 @@ function skipWaits(t: TestContext) {
 }
 
 test('a failure that may pass is tried again, at growing distance', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine("console.error('connect ECONNREFUSED'); process.exitCode = 1;");
+  const { agent } = runtimeBench(t);
+  agent("console.error('connect ECONNREFUSED'); process.exitCode = 1;");
   const { events, ended } = start({ onEvent: skipWaits(t) });
   const result = await ended;
   assert.equal(!result.ok && result.error, 'network');
@@ -109,8 +109,8 @@ test('a failure that may pass is tried again, at growing distance', async (t) =>
 });
 
 test('a session that no longer exists is replaced once', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine(`${SESSION}
+  const { agent } = runtimeBench(t);
+  agent(`${SESSION}
     if (session) { console.error('session "' + session + '" does not exist'); process.exit(1); }
     say({ type: 'session', sessionId: 'new-1' }); say({ type: 'text', text: 'hi' });`);
   const { events, ended } = start({ sessionId: '7f401c22' });
@@ -118,7 +118,7 @@ test('a session that no longer exists is replaced once', async (t) => {
   assert.deepEqual([result.ok, result.sessionId, result.attempts], [true, 'new-1', 2]);
   assert.deepEqual(events[0], { kind: 'retry', attempt: 1, reason: 'session_missing', waitMs: 0 });
 
-  engine("console.error('unknown session'); process.exit(1);");
+  agent("console.error('unknown session'); process.exit(1);");
   const second = start({ sessionId: 'gone' });
   const failure = await second.ended;
   assert.equal(!failure.ok && failure.error, 'session_missing');
@@ -129,7 +129,7 @@ test('a session that no longer exists is replaced once', async (t) => {
 });
 
 test('silence ends a run, though not while a person or a tool takes its time', async (t) => {
-  const { engine, write, addPlugin } = runtimeBench(t);
+  const { agent, write, addPlugin } = runtimeBench(t);
   write('config/runtime.json', { stallSeconds: 30, retries: 1 });
   addPlugin('ask-user', { provides: { tools: ['ask_user'] }, runtime: { mcp: 'mcp/server', timeoutMs: 660_000 } });
   const call = "say({ type: 'tool_call', tool: 'mcp__davudov-ask-user__ask_user', callId: 'c' });";
@@ -140,7 +140,7 @@ test('silence ends a run, though not while a person or a tool takes its time', a
     { program: '', last: 'text', waitsFor: 300, endsAfter: 330 },
   ];
   for (const { program, last, waitsFor = 0, endsAfter } of cases) {
-    engine(`say({ type: 'text', text: 'half' }); ${program} ${HANG}`);
+    agent(`say({ type: 'text', text: 'half' }); ${program} ${HANG}`);
     t.mock.timers.enable({ apis: ['setInterval', 'Date'] });
     const { events, ended } = start({ isWaiting: () => waiting });
     await until('the run has said what it will', () => events.some((event) => event.kind === last));
@@ -160,9 +160,9 @@ test('silence ends a run, though not while a person or a tool takes its time', a
 });
 
 test('turns of one session run one after another, also when the session is new', async (t) => {
-  const { engine, root } = runtimeBench(t);
+  const { agent, root } = runtimeBench(t);
   const log = path.join(root, 'log');
-  engine(`${SESSION}
+  agent(`${SESSION}
     const note = (word) => fs.appendFileSync(${JSON.stringify(log)}, word + ' ' + process.argv.at(-1) + '\\n');
     note('start');
     say({ type: 'session', sessionId: session || 'new-1' });
@@ -186,8 +186,8 @@ test('turns of one session run one after another, also when the session is new',
 });
 
 test('a stop ends exactly the turn that it names, before and after its session has an id', async (t) => {
-  const { engine, root } = runtimeBench(t);
-  engine(`${SESSION}
+  const { agent, root } = runtimeBench(t);
+  agent(`${SESSION}
     fs.appendFileSync(${JSON.stringify(path.join(root, 'log'))}, process.argv.at(-1));
     if (process.argv.at(-1) !== 'a') say({ type: 'session', sessionId: session || 'new-1' });
     ${HANG}`);
@@ -219,8 +219,8 @@ test('a stop ends exactly the turn that it names, before and after its session h
 });
 
 test('a stop while a turn waits before its next attempt ends the turn', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine("console.error('429'); process.exitCode = 1;");
+  const { agent } = runtimeBench(t);
+  agent("console.error('429'); process.exitCode = 1;");
   const { events, ended } = start({
     jobId: 'job',
     onEvent: (event) => event.kind === 'retry' && setImmediate(() => stopJob('job')),

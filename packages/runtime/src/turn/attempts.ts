@@ -1,33 +1,27 @@
 import { isTransient } from '#contracts/agent-failures';
 import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { readRuntimeConfig } from '../launch/agent.ts';
-import { type AttemptFailure, runAttempt } from './attempt.ts';
 import type { TurnOptions } from './options.ts';
-import { nameSession, type RunningTurn } from './running.ts';
+import { nameSession, type Turn } from './queue.ts';
+import { type RunFailure, runAgent } from './run.ts';
 
 /** Runs the agent runtime for a turn, again after a failure that may pass. */
-export async function runAttempts(
-  turn: RunningTurn,
-  options: TurnOptions,
-  emit: (event: TurnEvent) => void,
-): Promise<TurnResult> {
+export async function runAttempts(turn: Turn, options: TurnOptions): Promise<TurnResult> {
   const { stallSeconds, retries } = readRuntimeConfig();
   const turnStartedAt = Date.now();
   const stopped = turn.stop.signal;
   const session = { id: options.sessionId ?? '' };
-  const report = (event: TurnEvent) => {
+  const emit = (event: TurnEvent) => {
     if (event.kind === 'session') {
       session.id = event.sessionId;
       nameSession(turn, event.sessionId);
     }
-    emit(event);
+    options.onEvent?.(event);
   };
   let gathered = '';
   let renewed = false;
   for (let attempts = 1; ; attempts++) {
-    turn.running = true;
-    const result = await runAttempt({ options, session, turnStartedAt, stallSeconds, stopped, emit: report });
-    turn.running = false;
+    const result = await runAgent({ turn, options, session, turnStartedAt, stallSeconds, emit });
     gathered = result.answer || gathered;
     const outcome = { answer: gathered, sessionId: session.id, attempts };
     if (result.ok) return { ok: true, code: result.code, ...outcome, elapsedMs: Date.now() - turnStartedAt };
@@ -50,7 +44,7 @@ export async function runAttempts(
 
 /** Null when the turn has failed for good. A turn whose session is lost goes on in a new one at once. */
 function waitBeforeNext(
-  { error, errorText }: AttemptFailure,
+  { error, errorText }: RunFailure,
   attempts: number,
   retries: number,
   canRenew: boolean,

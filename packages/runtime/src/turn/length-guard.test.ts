@@ -1,23 +1,35 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
-import { test } from 'node:test';
-import type { TurnEvent, TurnSuccess } from '#contracts/turns';
+import { type TestContext, test } from 'node:test';
+import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { runtimeBench } from '../bench.fixture.ts';
-import type { ModeId } from '../modes/modes.ts';
+import type { ModeId } from '../modes.ts';
 import { askStream } from './ask.ts';
-import { applyModeGuard } from './length-guard.ts';
 
 const VERDICT = '目标状态：{"done":true,"reason":"ok"}';
 
-async function guard(answer: string, shorter: string, mode: ModeId = 'standard') {
-  const events: TurnEvent[] = [];
-  const result: TurnSuccess = { ok: true, code: 0, answer, sessionId: 'session-1', elapsedMs: 1, attempts: 1 };
-  const shorten = async () => shorter;
-  return { events, result: await applyModeGuard(result, { mode, shorten, emit: (event) => events.push(event) }) };
+/** Turns whose agent gives the one answer, and the other when it is told to shorten it. */
+function guarded(t: TestContext) {
+  const { agent, write, workspace } = runtimeBench(t);
+  const answers = write('answers.json', []);
+  agent(`
+    const [answer, shorter] = JSON.parse(fs.readFileSync(${JSON.stringify(answers)}, 'utf8'));
+    say({ type: 'session', sessionId: 'session-1' });
+    say({ type: 'text', text: process.argv.at(-1).startsWith('system-reminder') ? shorter : answer });`);
+  const guard = async (answer: string, shorter: string, mode: ModeId = 'standard') => {
+    write('answers.json', [answer, shorter]);
+    const events: TurnEvent[] = [];
+    const result: TurnResult = await askStream({ message: 'x', mode, onEvent: (event) => events.push(event) });
+    assert.ok(result.ok);
+    // the answer itself comes first, as it was given
+    return { result, events: events.slice(2) };
+  };
+  return { guard, workspace };
 }
 
-test('an answer within its mode, or in a mode that is never shortened, stays as it is', async () => {
+test('an answer within its mode, or in a mode that is never shortened, stays as it is', async (t) => {
+  const { guard } = guarded(t);
   const cases: [string, ModeId][] = [
     ['字'.repeat(300), 'standard'],
     ['字'.repeat(3000), 'plan'],
@@ -30,7 +42,8 @@ test('an answer within its mode, or in a mode that is never shortened, stays as 
   }
 });
 
-test('a long answer gives way to the shorter one of the model, and keeps its verdict', async () => {
+test('a long answer gives way to the shorter one of the model, and keeps its verdict', async (t) => {
+  const { guard } = guarded(t);
   const { result, events } = await guard(`${'字'.repeat(500)}\n${VERDICT}`, '短'.repeat(200));
   const text = `${'短'.repeat(200)}\n${VERDICT}`;
   assert.deepEqual([result.answer, result.modeGuard, result.charsBefore], [text, 'compressed', 500]);
@@ -39,7 +52,7 @@ test('a long answer gives way to the shorter one of the model, and keeps its ver
 });
 
 test('what the model cannot shorten is cut, and the whole answer is saved first', async (t) => {
-  const { workspace } = runtimeBench(t);
+  const { guard, workspace } = guarded(t);
   for (const shorter of ['短'.repeat(350), '']) {
     const { result, events } = await guard('字'.repeat(500), shorter);
     assert.equal(result.answer, `${(shorter[0] ?? '字').repeat(292)}（已按标准压缩）`);
@@ -53,8 +66,8 @@ test('what the model cannot shorten is cut, and the whole answer is saved first'
 });
 
 test('the model is asked within the same session, without tools, and a failed run is not taken for an answer', async (t) => {
-  const { engine } = runtimeBench(t);
-  engine(`
+  const { agent } = runtimeBench(t);
+  agent(`
     const asked = process.argv.at(-1);
     const again = asked.startsWith('system-reminder');
     say({ type: 'session', sessionId: 's-1' });
@@ -66,5 +79,7 @@ test('the model is asked within the same session, without tools, and a failed ru
   assert.equal(result.answer, 'short');
   assert.deepEqual(kinds, ['session', 'text', 'text_replace']);
   assert.match((await askStream({ message: 'x', appId: 'fails' })).answer, /^字{292}（/);
-  assert.equal((await askStream({ message: 'x', plan: true })).answer.length, 500);
+  for (const unguarded of [{ plan: true }, { skipGuard: true }]) {
+    assert.equal((await askStream({ message: 'x', ...unguarded })).answer.length, 500);
+  }
 });

@@ -1,18 +1,29 @@
 import path from 'node:path';
 import { describeError, replaceFile } from '#common';
 import { VERDICT_PREFIX } from '#contracts/goal-verdict';
-import type { GuardKind, TurnEvent, TurnSuccess } from '#contracts/turns';
+import type { GuardKind, TurnSuccess } from '#contracts/turns';
 import { readWorkspaceDir } from '#profile';
-import { countChars, MODES, type ModeId, overBudget, truncateToBudget } from '../modes/modes.ts';
+import {
+  compressPrompt,
+  countChars,
+  DEFAULT_MODE,
+  MODES,
+  type ModeId,
+  overBudget,
+  resolveMode,
+  truncateToBudget,
+} from '../modes.ts';
+import { runAttempts } from './attempts.ts';
+import type { TurnOptions } from './options.ts';
+import type { Turn } from './queue.ts';
 
 /** Where answers that were too long for their reply mode are saved, in the workspace. */
 export const DETAIL_FOLDER = '详细回答';
 
-export interface GuardContext {
-  mode: ModeId;
-  emit(event: TurnEvent): void;
-  /** Has the model shorten its answer; gives an empty text when that failed. */
-  shorten(): Promise<string>;
+export interface GuardContext
+  extends Pick<TurnOptions, 'mode' | 'appId' | 'permission' | 'dataKey' | 'fileAccess' | 'jobId' | 'onEvent'> {
+  /** The turn that gave the answer; the model shortens it within the same one. */
+  turn: Turn;
 }
 
 /**
@@ -20,21 +31,30 @@ export interface GuardContext {
  * saved in the workspace, so that the user can read on without asking again.
  */
 export async function applyModeGuard(result: TurnSuccess, context: GuardContext): Promise<TurnSuccess> {
-  const { mode, emit, shorten } = context;
+  const mode = resolveMode(context.mode) ?? DEFAULT_MODE;
   const { text, verdict } = setVerdictAside(result.answer);
   const { over, chars } = overBudget(text, mode);
   if (!over || !MODES[mode].compress) return result;
 
-  const shortened = setVerdictAside(await shorten()).text;
+  const shortened = setVerdictAside(await askForLess(mode, result.sessionId, context)).text;
   const fits = shortened !== '' && !overBudget(shortened, mode).over;
   const guard: GuardKind = fits ? 'compressed' : 'truncated';
   const kept = fits ? shortened : truncateToBudget(shortened || text, mode);
   const detailPath = fits ? '' : saveDetail(result.answer, result.sessionId);
-  if (detailPath) emit({ kind: 'detail_saved', path: detailPath, chars: countChars(result.answer) });
+  if (detailPath) context.onEvent?.({ kind: 'detail_saved', path: detailPath, chars: countChars(result.answer) });
 
   const answer = verdict ? `${kept}\n${verdict}` : kept;
-  if (answer !== result.answer) emit({ kind: 'text_replace', text: answer, mode, guard, detailPath });
+  if (answer !== result.answer) context.onEvent?.({ kind: 'text_replace', text: answer, mode, guard, detailPath });
   return { ...result, answer, modeGuard: guard, charsBefore: chars, detailPath };
+}
+
+/** Has the model shorten its last answer; gives an empty text when that failed. */
+async function askForLess(mode: ModeId, sessionId: string, context: GuardContext): Promise<string> {
+  const { turn, appId, permission, dataKey, fileAccess, jobId } = context;
+  const request = { message: compressPrompt(mode), mode, sessionId, withTools: false };
+  // nobody hears of this run: the page would add its text to the answer that it replaces
+  const shorter = await runAttempts(turn, { ...request, appId, permission, dataKey, fileAccess, jobId });
+  return shorter.ok && shorter.code === 0 && shorter.sessionId === sessionId ? shorter.answer : '';
 }
 
 /** Takes off the closing line in which a goal's round says whether the goal is reached: a program reads it. */

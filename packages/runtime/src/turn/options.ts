@@ -21,6 +21,8 @@ export interface TurnOptions {
   withTools?: boolean;
   /** Only make a plan: no tools, whatever else is asked. */
   plan?: boolean;
+  /** Leave the answer as long as it is. */
+  skipGuard?: boolean;
   /** Absent means the reply mode's own skills. */
   skills?: string[];
   /** The plugins whose tools this turn has; absent means the global enabled set. */

@@ -1,7 +1,7 @@
 import { stripVTControlCharacters } from 'node:util';
 import { parseRecord, splitLines, textOf } from '#common';
 import type { TurnEvent } from '#contracts/turns';
-import type { LiveTeam } from '../team/live.ts';
+import type { LiveTeam } from '../agent-team/live.ts';
 import { boundedToolResult, boundToolInput } from './bounds.ts';
 
 /** What one run of the agent runtime has said so far. */

@@ -8,7 +8,7 @@ import { type ModelStep, modelScript, startModel } from '#tests/doubles/model';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from './ask.ts';
 import type { TurnOptions } from './options.ts';
-import { stopJob } from './running.ts';
+import { stopJob } from './queue.ts';
 
 /** A tool server with one tool, which tells what it knows of its turn. */
 const TOOL_SERVER = `

@@ -6,7 +6,7 @@ import { sessionDirName } from '#contracts/agent-runtime';
 import { blockText, readSessionBuffer, type SessionFile } from '#contracts/session-files';
 import type { AgentStatus, ApprovalReference } from '#contracts/turns';
 import { approvalFromText } from './dispatches.ts';
-import { clipText } from './text.ts';
+import { AGENT_RESULT_MAX, clipText } from './text.ts';
 
 export { sessionDirName };
 
@@ -54,8 +54,8 @@ export function summarizeSession({ header, events }: Pick<SessionFile, 'header' 
     status: error ? 'failed' : ends.length ? 'done' : 'running',
     label: textOf(descriptor.label),
     provider: textOf(descriptor.provider),
-    resultSummary: clipText(error || answers.findLast((answer) => answer.trim())),
-    error: clipText(error),
+    resultSummary: clipText(error || answers.findLast((answer) => answer.trim()), AGENT_RESULT_MAX),
+    error: clipText(error, AGENT_RESULT_MAX),
     files: of('tool/call').flatMap(filesOfCall),
     approvals: of('tool/result').flatMap(approvalsOfResult),
   };

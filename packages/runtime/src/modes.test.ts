@@ -4,8 +4,16 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot } from '#common';
 import { tempDir } from '#tests/support';
-import { countChars, MODE_IDS, MODES, overBudget, resolveMode, splitCodeBlocks, truncateToBudget } from './modes.ts';
-import { composePersona } from './persona.ts';
+import {
+  composePersona,
+  countChars,
+  MODE_IDS,
+  MODES,
+  overBudget,
+  resolveMode,
+  splitCodeBlocks,
+  truncateToBudget,
+} from './modes.ts';
 
 test('a request names a mode by its exact id', () => {
   const cases: [unknown, string | null][] = [

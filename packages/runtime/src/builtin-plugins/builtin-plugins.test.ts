@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import { test } from 'node:test';
 import { parse } from 'yaml';
 import { runtimeBench } from '../bench.fixture.ts';
-import { DEFAULT_ENGINE_ROWS, readEngineRows, writeEngineRows } from './engine-rows.ts';
+import { DEFAULT_ENGINE_ROWS, readEngineRows, writeEngineRows } from './agent-rows.ts';
 import { buildBuiltinPatch, capabilityNotices } from './patch.ts';
 import { configPath, DEFAULTS, readBuiltinConfig, validateBuiltinConfig, writeBuiltinConfig } from './settings.ts';
 

@@ -2,6 +2,8 @@ import { cutPoints } from '#common';
 
 /** How much of a sub-agent's task, and of its result, an event carries. */
 export const AGENT_PROMPT_MAX = 512;
+/** How much of a result is read from a sub-agent's session. */
+export const AGENT_RESULT_MAX = 512;
 
 /** A text of at most `max` characters; a longer one ends in "…". */
 export function clipText(value: unknown, max = AGENT_PROMPT_MAX): string {

@@ -1,3 +1,4 @@
+import { describeError } from '#common';
 import type { AgentEvent, AgentStatus, TeamMember } from '#contracts/turns';
 import { type AgentDispatch, childIdFromResult, dispatchOf, SUBAGENT_TOOLS } from './dispatches.ts';
 import { readRecentSessions } from './sessions.ts';
@@ -55,13 +56,19 @@ export function liveTeam({ emit, sessionId, turnStartedAt, sessionsRoot, workspa
   });
 
   const readTeam = (): TeamMember[] => {
-    const sessions = readRecentSessions({
-      sessionsRoot,
-      cwd: workspace,
-      sinceMs: startedAt,
-      windowMs: WRITTEN_WITHIN_MS,
-    }).filter(({ createdAt }) => !createdAt || createdAt >= startedAt - CREATED_WITHIN_MS);
-    return structureFromSessions({ sessions, rootSessionId: sessionId(), workspace });
+    try {
+      const found = readRecentSessions({
+        sessionsRoot,
+        cwd: workspace,
+        sinceMs: startedAt,
+        windowMs: WRITTEN_WITHIN_MS,
+      });
+      const sessions = found.filter(({ createdAt }) => !createdAt || createdAt >= startedAt - CREATED_WITHIN_MS);
+      return structureFromSessions({ sessions, rootSessionId: sessionId(), workspace });
+    } catch (error) {
+      console.warn('[davudov] 子智能体结果读取失败:', describeError(error)); // the answer doesn't depend on it
+      return [];
+    }
   };
 
   return {

@@ -4,26 +4,26 @@ import { describeError, endOf, killTree } from '#common';
 import { classifyError } from '#contracts/agent-failures';
 import type { TurnEvent } from '#contracts/turns';
 import { readWorkspaceDir } from '#profile';
+import { liveTeam } from '../agent-team/live.ts';
 import { buildLaunch, type Launch } from '../launch/launch.ts';
-import { type LiveTeam, liveTeam } from '../team/live.ts';
 import type { TurnOptions } from './options.ts';
 import { type RunOutput, readOutput } from './output.ts';
+import type { Turn } from './queue.ts';
 
 /** One run of the agent runtime for a turn. */
-export interface Attempt {
+export interface Run {
+  turn: Turn;
   options: TurnOptions;
   /** The session that the turn has by now; its id changes when the run names another one. */
   session: { id: string };
   turnStartedAt: number;
   stallSeconds: number;
-  /** Aborted when the user stops the turn. */
-  stopped: AbortSignal;
   emit(event: TurnEvent): void;
 }
 
-export type AttemptResult = { ok: true; code: number | null; answer: string } | AttemptFailure;
+export type RunResult = { ok: true; code: number | null; answer: string } | RunFailure;
 
-export interface AttemptFailure {
+export interface RunFailure {
   ok: false;
   error: string;
   answer: string;
@@ -34,37 +34,22 @@ export interface AttemptFailure {
   report?: { message: string; detail?: string };
 }
 
-export async function runAttempt(attempt: Attempt): Promise<AttemptResult> {
-  const launch = buildLaunch({ ...attempt.options, sessionId: attempt.session.id });
+export async function runAgent(run: Run): Promise<RunResult> {
+  const { turn, options, session, turnStartedAt, emit } = run;
+  const { message, appId = '', permission, dataKey, fileAccess, jobId } = options;
+  const launch = buildLaunch(message, appId, ['--json'], session.id, permission, dataKey, fileAccess, jobId, options);
   try {
     if (!launch.apiKey) return { ok: false, error: 'no_api_key', answer: '' };
     if (!launch.dsh.exists) return { ok: false, error: `dsh_not_found: ${launch.dsh.bin}`, answer: '' };
-    return await superviseRun(launch, attempt);
+    const workspace = readWorkspaceDir();
+    const sessionsRoot = path.join(launch.dshHome, 'sessions');
+    const team = liveTeam({ emit, sessionId: () => session.id, turnStartedAt, sessionsRoot, workspace });
+    const output = readOutput(emit, team);
+    const ending = await runToEnd(launch, workspace, output, run);
+    team.settleAgents(turn.stop.signal.aborted ? 'cancelled' : ending.kind === 'closed' ? undefined : 'failed');
+    return resultOf(ending, output.answer(), run.stallSeconds);
   } finally {
     launch.discard();
-  }
-}
-
-async function superviseRun(launch: Launch, attempt: Attempt): Promise<AttemptResult> {
-  const workspace = readWorkspaceDir();
-  const team = liveTeam({
-    emit: attempt.emit,
-    sessionId: () => attempt.session.id,
-    turnStartedAt: attempt.turnStartedAt,
-    sessionsRoot: path.join(launch.dshHome, 'sessions'),
-    workspace,
-  });
-  const output = readOutput(attempt.emit, team);
-  const ending = await runToEnd(launch, workspace, output, attempt);
-  settleTeam(team, ending, attempt.stopped.aborted);
-  return resultOf(ending, output.answer(), attempt.stallSeconds);
-}
-
-function settleTeam(team: LiveTeam, ending: Ending, stopped: boolean): void {
-  try {
-    team.settleAgents(stopped ? 'cancelled' : ending.kind === 'closed' ? undefined : 'failed');
-  } catch (error) {
-    console.warn('[davudov] 子智能体结果读取失败:', describeError(error)); // the answer doesn't depend on it
   }
 }
 
@@ -73,7 +58,7 @@ type Ending =
   | { kind: 'stalled' }
   | { kind: 'not_started'; message: string };
 
-function resultOf(ending: Ending, answer: string, stallSeconds: number): AttemptResult {
+function resultOf(ending: Ending, answer: string, stallSeconds: number): RunResult {
   if (ending.kind === 'not_started') {
     const { message } = ending;
     if (/E2BIG|ENAMETOOLONG/.test(message)) {
@@ -100,7 +85,7 @@ const WATCHDOG_MS = 5000;
 const ERROR_TEXT_MAX = 20_000;
 
 /** Runs the agent runtime until it ends by itself, falls silent for too long, or is stopped. */
-function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attempt): Promise<Ending> {
+function runToEnd(launch: Launch, cwd: string, output: RunOutput, run: Run): Promise<Ending> {
   const { promise, resolve: end } = Promise.withResolvers<Ending>();
   let child: ChildProcess;
   try {
@@ -108,23 +93,26 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, attempt: Attem
   } catch (error) {
     return Promise.resolve({ kind: 'not_started', message: describeError(error) });
   }
+  run.turn.running = true;
   child.on('error', (error) => end({ kind: 'not_started', message: error.message }));
   const heard = listen(child, output);
   void endOf(child).then((code) => end({ kind: 'closed', code, errorText: heard.errorText }));
 
   const watchdog = setInterval(() => {
     // a person or a tool may take its time; silence counts from when it is over
-    if (attempt.options.isWaiting?.()) heard.at = Date.now();
+    if (run.options.isWaiting?.()) heard.at = Date.now();
     const quietSince = Math.max(heard.at, output.busyUntil(launch.toolLimits));
-    if (Date.now() - quietSince < attempt.stallSeconds * 1000) return;
+    if (Date.now() - quietSince < run.stallSeconds * 1000) return;
     end({ kind: 'stalled' });
     stopRun(child);
   }, WATCHDOG_MS);
+  const stopped = run.turn.stop.signal;
   const stop = () => stopRun(child);
-  attempt.stopped.addEventListener('abort', stop);
+  stopped.addEventListener('abort', stop);
   return promise.finally(() => {
+    run.turn.running = false;
     clearInterval(watchdog);
-    attempt.stopped.removeEventListener('abort', stop);
+    stopped.removeEventListener('abort', stop);
     child.stdout?.removeAllListeners('data').resume();
   });
 }

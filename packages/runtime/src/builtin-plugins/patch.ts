@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { replaceFile } from '#common';
 import type { BuiltinConfig, BuiltinNotice, EngineRows } from '#contracts/abilities';
-import { DEFAULT_ENGINE_ROWS } from './engine-rows.ts';
+import { DEFAULT_ENGINE_ROWS } from './agent-rows.ts';
 import { PROVIDERS, validateBuiltinConfig } from './settings.ts';
 
 export function patchPath(root: string): string {

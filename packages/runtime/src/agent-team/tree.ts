@@ -1,9 +1,10 @@
 import path from 'node:path';
 import { isInside } from '#common';
-import type { TeamMember } from '#contracts/turns';
+import type { AgentStatus, TeamMember } from '#contracts/turns';
 import type { ChildSessionSummary } from './sessions.ts';
 import { oneLine } from './text.ts';
 
+export const AGENT_STATUSES: readonly AgentStatus[] = ['running', 'done', 'failed', 'cancelled'];
 export const AGENT_FILES_MAX = 20;
 export const AGENT_MAX_MEMBERS = 50;
 /** One level more than the settings allow. */
@@ -70,13 +71,10 @@ export function hasRunningAgents(members: Pick<TeamMember, 'status'>[]): boolean
 }
 
 export function teamCounts(members: Pick<TeamMember, 'status' | 'files'>[]) {
-  const of = (status: TeamMember['status']) => members.filter((member) => member.status === status).length;
+  const of = (status: AgentStatus) => members.filter((member) => member.status === status).length;
   return {
     total: members.length,
-    running: of('running'),
-    done: of('done'),
-    failed: of('failed'),
-    cancelled: of('cancelled'),
+    ...(Object.fromEntries(AGENT_STATUSES.map((status) => [status, of(status)])) as Record<AgentStatus, number>),
     files: new Set(members.flatMap((member) => member.files)).size,
   };
 }
