@@ -16,6 +16,8 @@ export interface DocumentOptions extends WriteOptions {
    * `<file>.damaged-<ms>`.
    */
   damaged?: 'error' | 'set-aside';
+  /** Told when a damaged file reads as a missing one: why it can't be parsed, or nothing when it holds something else. */
+  onDamage?(fault: string): void;
   /** Other processes change it too: every change holds a lock. */
   shared?: boolean;
 }
@@ -53,11 +55,12 @@ export function documentStore<T>(
 ): DocumentStore<T> {
   const place = path.resolve(file);
 
-  function load(): { document: T; damaged: boolean } {
-    const { found, fault } = whatStandsIn(place);
+  function load(onDamage?: DocumentOptions['onDamage']): { document: T; damaged: boolean } {
+    const { found, fault = '' } = whatStandsIn(place);
     const document = fault ? null : check(found);
     if (document !== null) return { document, damaged: false };
     if (options.damaged !== 'set-aside') throw new DamagedDocument(`${place}: ${fault || 'unexpected content'}`);
+    onDamage?.(fault);
     return { document: beginning(place, check), damaged: true };
   }
 
@@ -100,9 +103,10 @@ export function documentStore<T>(
 
   function read(): T {
     try {
-      return cached(place, check, () => deepFreeze(load().document));
+      return cached(place, check, () => deepFreeze(load(options.onDamage).document));
     } catch (error) {
       if (options.damaged !== 'set-aside') throw error;
+      options.onDamage?.(describeError(error));
       return deepFreeze(beginning(place, check)); // it can't be read at this moment; a change would fail
     }
   }

@@ -102,10 +102,10 @@ export function parseJsonFile(file: string): unknown {
   return JSON.parse(patiently(() => fs.readFileSync(file, 'utf8')).replace(/^\uFEFF/, ''));
 }
 
-/** Changes whenever the file does, also when another process replaced it within one clock tick. */
+/** Changes whenever the file does, also when somebody replaced it within one clock tick or gave it its old date. */
 export function fileVersion(file: string): string {
   const stat = fs.statSync(file, { bigint: true, throwIfNoEntry: false });
-  return stat ? `${stat.ino}:${stat.size}:${stat.mtimeNs}` : 'none';
+  return stat ? `${stat.ino}:${stat.size}:${stat.mtimeNs}:${stat.ctimeNs}` : 'none';
 }
 
 /** A reader that parses a file again only when it has changed. */

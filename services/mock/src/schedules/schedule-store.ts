@@ -1,15 +1,12 @@
-import fs from 'node:fs';
 import {
   asRecord,
   countWithin,
   cutUnits,
-  describeError,
+  type DocumentStore,
+  documentStore,
   installPath,
   isRecord,
   numberOf,
-  parseJsonFile,
-  replaceFile,
-  setAside,
   textOf,
 } from '#common';
 import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
@@ -30,8 +27,6 @@ export interface ScheduleDocument {
 }
 
 let cached: ScheduleDocument | null = null;
-/** There is a file, but its tasks are unknown. */
-let unread = false;
 
 export function schedulesPath(): string {
   return process.env.DAVUDOV_SCHEDULES_FILE || installPath('var', 'schedules.json');
@@ -39,17 +34,14 @@ export function schedulesPath(): string {
 
 /** The document, read from its file once. */
 export function loadSchedules(): ScheduleDocument {
-  cached ??= readSchedules(schedulesPath());
+  cached ??= scheduleFile().read();
   return cached;
 }
 
 /** Replaces all tasks. A file that could not be read is kept beside the new one. */
 export function persistSchedules(items: ScheduleItem[]): void {
-  const file = schedulesPath();
   const written: ScheduleDocument = { version: 1, updatedAt: new Date().toISOString(), items };
-  if (unread && fs.existsSync(file)) setAside(file);
-  replaceFile(file, `${JSON.stringify(written, null, 2)}\n`);
-  unread = false;
+  scheduleFile().write(written);
   cached = written;
 }
 
@@ -82,25 +74,21 @@ export function newScheduleId(): string {
 /** Makes the next reader look at the file again. */
 export function resetScheduleCache(): void {
   cached = null;
-  unread = false;
 }
 
-function readSchedules(file: string): ScheduleDocument {
-  const none: ScheduleDocument = { version: 1, updatedAt: '', items: [] };
-  if (!fs.existsSync(file)) return none;
-  unread = true;
-  try {
-    const stored: unknown = parseJsonFile(file);
-    if (isRecord(stored) && Array.isArray(stored.items)) {
-      unread = false;
-      const items = stored.items.map(normalizeItem).filter((item) => item !== null);
-      return { version: 1, updatedAt: textOf(stored.updatedAt), items: items.slice(0, MAX_ITEMS) };
-    }
-    console.warn(`[davudov-schedule] schedules.json 结构不对，按空清单启动：${file}`);
-  } catch (error) {
-    console.warn(`[davudov-schedule] schedules.json 读取失败，按空清单启动：${describeError(error)}`);
-  }
-  return none;
+function scheduleFile(): DocumentStore<ScheduleDocument> {
+  const file = schedulesPath();
+  const onDamage = (fault: string) =>
+    console.warn(
+      `[davudov-schedule] schedules.json ${fault ? '读取失败' : '结构不对'}，按空清单启动：${fault || file}`,
+    );
+  return documentStore(file, schedulesIn, { damaged: 'set-aside', onDamage });
+}
+
+function schedulesIn(found: unknown = { items: [] }): ScheduleDocument | null {
+  if (!isRecord(found) || !Array.isArray(found.items)) return null;
+  const items = found.items.map(normalizeItem).filter((item) => item !== null);
+  return { version: 1, updatedAt: textOf(found.updatedAt), items: items.slice(0, MAX_ITEMS) };
 }
 
 /** A stored task with its damaged members set right; null when it lacks what makes it one. */
