@@ -1,13 +1,18 @@
 import path from 'node:path';
 import { fileVersion, parseJsonFile, replaceFile, setAside, type WriteOptions } from './files.ts';
 import { holdFileLock, serial, withFileLock } from './serial.ts';
-import { deepFreeze, describeError } from './text.ts';
+import { deepFreeze, describeError, isRecord } from './text.ts';
 
 /**
  * Turns what a file says into the document, or into null when it is none. A missing file says `undefined`, so the
  * default value of the parameter is the document to begin with: `(found = { users: [] }) => …`.
  */
 export type DocumentCheck<T> = (found: unknown) => T | null;
+
+/** The check of a document that may be any record. */
+export function anyRecord<T extends object>(found: unknown = {}): T | null {
+  return isRecord(found) ? (found as T) : null;
+}
 
 export interface DocumentOptions extends WriteOptions {
   /**

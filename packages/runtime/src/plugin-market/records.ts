@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord, readJson, replaceJson, textOf } from '#common';
+import { anyRecord, type DocumentStore, documentStore, isRecord, readJson, textOf } from '#common';
 import type { AvailablePlugin, CatalogueEntry, InstalledPlugin, InstallRecord, PluginIndex } from '#contracts/settings';
 import { marketPaths } from './paths.ts';
 import { compareVersions } from './versions.ts';
@@ -8,7 +8,11 @@ import { compareVersions } from './versions.ts';
 export type InstallRecords = Record<string, InstallRecord>;
 
 export function installedState(root: string): InstallRecords {
-  return readJson<InstallRecords>(marketPaths(root).installed, {}, isRecord);
+  return installedFile(root).read();
+}
+
+function installedFile(root: string): DocumentStore<InstallRecords> {
+  return documentStore<InstallRecords>(marketPaths(root).installed, anyRecord, { damaged: 'set-aside' });
 }
 
 /** What the market installed under this id; null for a plugin that came with the client. */
@@ -23,8 +27,10 @@ export function isBuiltin(root: string, id: string): boolean {
 
 /** Keeps the record of a plugin, or forgets it. */
 export function writeRecord(root: string, id: string, record: InstallRecord | null): void {
-  const { [id]: _, ...others } = installedState(root);
-  replaceJson(marketPaths(root).installed, record ? { ...others, [id]: record } : others, { check: isRecord });
+  installedFile(root).changeNow((records) => {
+    delete records[id];
+    if (record) records[id] = record;
+  });
 }
 
 /** The entries that name a plugin, in the order of the catalogue. */

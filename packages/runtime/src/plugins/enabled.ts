@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { describeError, isRecord, readJson, replaceJson, sha256 } from '#common';
+import { anyRecord, type DocumentStore, describeError, documentStore, sha256 } from '#common';
 import type { EnabledSource, PluginRecord } from '#contracts/plugins';
 import { recordPluginChange } from './audit.ts';
 import { isPluginId, loadPlugins } from './library.ts';
@@ -26,7 +26,7 @@ export interface EnabledOrigin {
 
 export function enabledSourceOf({ root, plugins, accountId = '' }: EnabledRequest): EnabledOrigin {
   const own = readUserEnabled(root, accountId);
-  const global = enabledIn(readDocument(globalFile(root)));
+  const global = enabledIn(documentIn(globalFile(root)).read());
   const from = own ? 'user' : global ? 'config' : 'default';
   return {
     map: new Map(plugins.map((plugin) => [plugin.id, from])),
@@ -44,7 +44,7 @@ function enabledByDefault(plugins: PluginRecord[]): string[] {
 /** The account's own list; null when it has none. The name of its file is a hash, so two accounts may share one. */
 export function readUserEnabled(root: string, accountId: string): string[] | null {
   const file = userEnabledFile(root, accountId);
-  const document = file ? readDocument(file) : {};
+  const document = file ? documentIn(file).read() : {};
   return document.account === accountId ? enabledIn(document) : null;
 }
 
@@ -52,8 +52,8 @@ function enabledIn({ enabled }: Record<string, unknown>): string[] | null {
   return Array.isArray(enabled) ? enabled.map(String) : null;
 }
 
-function readDocument(file: string): Record<string, unknown> {
-  return readJson<Record<string, unknown>>(file, {}, isRecord);
+function documentIn(file: string): DocumentStore<Record<string, unknown>> {
+  return documentStore<Record<string, unknown>>(file, anyRecord, { damaged: 'set-aside' });
 }
 
 function globalFile(root: string): string {
@@ -95,9 +95,11 @@ export function writeEnabled(change: EnabledChange): EnabledChanged {
   const ids = resolveEnabled({ root, plugins, accountId: own ? accountId : '' });
   if (enabled) ids.add(id);
   else ids.delete(id);
-  const document = { ...readDocument(file), enabled: [...ids], account: own ? accountId : undefined };
   try {
-    replaceJson(file, document, { check: isRecord });
+    documentIn(file).changeNow((document) => {
+      document.enabled = [...ids];
+      document.account = own ? accountId : undefined;
+    });
   } catch (error) {
     return { ok: false, error: `write_failed:${describeError(error)}` };
   }

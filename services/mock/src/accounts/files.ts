@@ -1,4 +1,4 @@
-import { documentStore, installPath, isRecord } from '#common';
+import { anyRecord, documentStore, installPath, isRecord } from '#common';
 import type { Role } from '#contracts/accounts';
 import type { PasswordHash } from '#identity';
 
@@ -26,8 +26,6 @@ export type LocalSessions = Record<string, LocalSession>;
 
 const usersIn = (found: unknown = { users: [] }): { users: LocalUser[] } | null =>
   isRecord(found) && Array.isArray(found.users) ? { ...found, users: found.users.filter(isUser) } : null;
-const sessionsIn = (found: unknown = {}): LocalSessions | null => (isRecord(found) ? (found as LocalSessions) : null);
-const modeIn = (found: unknown = {}): { mode?: SignInMode } | null => (isRecord(found) ? found : null);
 const isUser = (value: unknown): value is LocalUser => isRecord(value) && typeof value.username === 'string';
 
 export const userFile = () =>
@@ -35,9 +33,13 @@ export const userFile = () =>
 
 /** The open sessions by their token. */
 export const sessionFile = () =>
-  documentStore(installPath('var', 'users', 'tokens.json'), sessionsIn, { private: true, damaged: 'set-aside' });
+  documentStore<LocalSessions>(installPath('var', 'users', 'tokens.json'), anyRecord, {
+    private: true,
+    damaged: 'set-aside',
+  });
 
-const modeFile = () => documentStore(installPath('config', 'auth.json'), modeIn, { damaged: 'set-aside' });
+const modeFile = () =>
+  documentStore<{ mode?: SignInMode }>(installPath('config', 'auth.json'), anyRecord, { damaged: 'set-aside' });
 
 export function readUsers(): readonly LocalUser[] {
   return userFile().read().users;

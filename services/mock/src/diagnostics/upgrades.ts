@@ -1,17 +1,19 @@
-import path from 'node:path';
-import { describeError, installPath, isRecord, readJson, replaceJson } from '#common';
+import { describeError, documentStore, installPath, isRecord } from '#common';
 import type { UpgradeRecord } from '#contracts/diagnostics';
 import type { BuildInfo } from './version.ts';
 
+const listIn = (found: unknown = []): unknown[] | null => (Array.isArray(found) ? found : null);
+
 const historyFile = () =>
-  process.env.DAVUDOV_VERSION_HISTORY
-    ? path.resolve(process.env.DAVUDOV_VERSION_HISTORY)
-    : installPath('var', 'version-history.json');
+  documentStore(process.env.DAVUDOV_VERSION_HISTORY || installPath('var', 'version-history.json'), listIn, {
+    damaged: 'set-aside',
+  });
 
 /** Every version that ran on this machine, newest first. */
 export function readUpgrades(): UpgradeRecord[] {
   // Reversed first, so that of two records with the same time the later one comes first.
-  return stored()
+  return historyFile()
+    .read()
     .filter(isUpgrade)
     .reverse()
     .sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0));
@@ -23,14 +25,10 @@ export function noteVersion({ version, builtAt }: Pick<BuildInfo, 'version' | 'b
   if (last?.to === version) return;
   const record: UpgradeRecord = { at: new Date().toISOString(), from: last?.to ?? null, to: version, builtAt };
   try {
-    replaceJson(historyFile(), [...stored(), record], { check: Array.isArray });
+    historyFile().changeNow((history) => history.push(record));
   } catch (error) {
     console.warn(`[about] 版本升级记录写入失败（安装目录只读？）:${describeError(error)}`);
   }
-}
-
-function stored(): unknown[] {
-  return readJson<unknown[]>(historyFile(), [], Array.isArray);
 }
 
 function isUpgrade(value: unknown): value is UpgradeRecord {
