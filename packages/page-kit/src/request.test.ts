@@ -50,7 +50,7 @@ test('events come whole and in order, however the stream is cut', async (t) => {
   assert.deepEqual(await ended('/refused'), [false, 409, '']);
 
   async function ended(path: string) {
-    const { ok, status, error } = await readEvents(base + path, () => {}, { silenceMs: 200 });
+    const { ok, status, error } = await readEvents(base + path, () => {}, { silenceMs: path === '/silent' ? 200 : 0 });
     return [ok, status, error];
   }
 });
