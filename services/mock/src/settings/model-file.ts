@@ -1,4 +1,4 @@
-import { installPath, isRecord, readJson, replaceJson, textOf } from '#common';
+import { documentStore, installPath, isRecord, textOf } from '#common';
 import type { KeyView } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
 
@@ -11,24 +11,20 @@ export interface ModelDocument extends Record<string, unknown> {
   model: string;
 }
 
-const modelFile = () => installPath('config', 'model.json');
+const modelIn = (found: unknown = {}): ModelDocument | null =>
+  isRecord(found)
+    ? { ...found, apiKey: textOf(found.apiKey), baseUrl: textOf(found.baseUrl), model: textOf(found.model) }
+    : null;
 
-export function readModelFile(): ModelDocument {
-  const found = readJson<Record<string, unknown>>(modelFile(), {}, isRecord);
-  const { apiKey, baseUrl, model } = found;
-  return { ...found, apiKey: textOf(apiKey), baseUrl: textOf(baseUrl), model: textOf(model) };
-}
-
-export function writeModelFile(document: ModelDocument): void {
-  replaceJson(modelFile(), document, { private: true, check: isRecord });
-}
+export const modelFile = () =>
+  documentStore(installPath('config', 'model.json'), modelIn, { private: true, damaged: 'set-aside' });
 
 /**
  * The key that the settings page speaks of: a saved one comes first there, while a turn prefers the environment's.
  * A value in angle brackets only says what to fill in.
  */
 export function settingsKey(): { key: string; source: KeyView['keySource'] } {
-  const saved = readModelFile().apiKey;
+  const saved = modelFile().read().apiKey;
   if (saved && !saved.startsWith('<')) return { key: saved, source: 'config' };
   const key = resolveApiKey();
   return { key, source: process.env.DEEPSEEK_API_KEY?.trim() ? 'env' : key ? 'machine' : 'none' };

@@ -1,7 +1,7 @@
 import { Refusal, recordsIn, textOf } from '#common';
 import type { ModelChoice, ModelList, ModelSettings } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
-import { DEFAULT_MODEL, readModelFile, writeModelFile } from './model-file.ts';
+import { DEFAULT_MODEL, modelFile } from './model-file.ts';
 import { listModels, vendorBase } from './model-vendor.ts';
 
 /** Offered while the vendor's own list is out of reach. */
@@ -27,12 +27,12 @@ async function fetchModels(): Promise<ModelChoice[]> {
 
 export async function modelList(): Promise<ModelList> {
   const models = await fetchModels();
-  const current = readModelFile().model || DEFAULT_MODEL;
+  const current = modelFile().read().model || DEFAULT_MODEL;
   return { current, models: models.map((model) => ({ ...model, current: model.id === current })) };
 }
 
 export function modelSettings(): ModelSettings {
-  const { model, baseUrl, apiKey, vision, contextBudget } = readModelFile();
+  const { model, baseUrl, apiKey, vision, contextBudget } = modelFile().read();
   return { model: model || DEFAULT_MODEL, baseUrl, hasApiKey: apiKey !== '', vision: vision === true, contextBudget };
 }
 
@@ -41,6 +41,8 @@ export async function chooseModel(model: string): Promise<{ model: string }> {
   if (!model) throw new Refusal('model_required');
   const available = (await fetchModels()).map(({ id }) => id);
   if (!available.includes(model)) throw new Refusal('unknown_model', `unknown_model: ${model}`, { available });
-  writeModelFile({ ...readModelFile(), model });
+  modelFile().changeNow((document) => {
+    document.model = model;
+  });
   return { model };
 }

@@ -1,6 +1,6 @@
-import { installPath, isRecord, maskSecret, Refusal, readJson, replaceJson, textOf } from '#common';
+import { anyRecord, documentStore, installPath, maskSecret, Refusal, textOf } from '#common';
 import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
-import { DEFAULT_MODEL, readModelFile, settingsKey, writeModelFile } from './model-file.ts';
+import { DEFAULT_MODEL, modelFile, settingsKey } from './model-file.ts';
 import { listModels, vendorBase } from './model-vendor.ts';
 
 const DEFAULT_PROVIDER = 'deepseek-official';
@@ -12,13 +12,13 @@ const LIMITS = {
 };
 type Limited = keyof typeof LIMITS;
 
-const runtimeFile = () => installPath('config', 'runtime.json');
-const readRuntimeFile = () => readJson<Record<string, unknown>>(runtimeFile(), {}, isRecord);
+const runtimeFile = () =>
+  documentStore<Record<string, unknown>>(installPath('config', 'runtime.json'), anyRecord, { damaged: 'set-aside' });
 
 export function runtimeSettings(): RuntimeSettings {
-  const { provider, model, baseUrl } = readModelFile();
+  const { provider, model, baseUrl } = modelFile().read();
   const { key, source } = settingsKey();
-  const stored = readRuntimeFile();
+  const stored = runtimeFile().read();
   return {
     provider: textOf(provider) || DEFAULT_PROVIDER,
     model: model || DEFAULT_MODEL,
@@ -33,19 +33,19 @@ export function runtimeSettings(): RuntimeSettings {
 
 /** Changes the fields that are given and leaves the others. They hold from the next turn on. */
 export function saveRuntimeSettings(given: Record<string, unknown>): RuntimeSettings {
-  const document = readModelFile();
-  for (const field of ['provider', 'model', 'apiKey', 'baseUrl']) {
-    // No program can be started with a NUL in its environment, and the error would repeat the key.
-    if (given[field] !== undefined) document[field] = textOf(given[field]).replaceAll('\0', '');
-  }
-  document.provider ||= DEFAULT_PROVIDER;
-  document.model ||= DEFAULT_MODEL;
-  writeModelFile(document);
+  modelFile().changeNow((document) => {
+    for (const field of ['provider', 'model', 'apiKey', 'baseUrl']) {
+      // No program can be started with a NUL in its environment, and the error would repeat the key.
+      if (given[field] !== undefined) document[field] = textOf(given[field]).replaceAll('\0', '');
+    }
+    document.provider ||= DEFAULT_PROVIDER;
+    document.model ||= DEFAULT_MODEL;
+  });
   if (given.stallSeconds !== undefined || given.retries !== undefined) {
-    const stored = readRuntimeFile();
-    const number = (name: Limited) => boundedNumber(name, given[name], stored[name]);
-    const document = { ...stored, stallSeconds: number('stallSeconds'), retries: number('retries') };
-    replaceJson(runtimeFile(), document, { check: isRecord });
+    runtimeFile().changeNow((stored) => {
+      for (const name of Object.keys(LIMITS) as Limited[])
+        stored[name] = boundedNumber(name, given[name], stored[name]);
+    });
   }
   return runtimeSettings();
 }
@@ -59,6 +59,6 @@ function boundedNumber(name: Limited, given: unknown, stored: unknown): number {
 export async function testConnection(): Promise<ConnectionTest> {
   const { key } = settingsKey();
   if (!key) throw new Refusal('no_api_key');
-  const { ok, status, error, models } = await listModels(readModelFile().baseUrl || vendorBase(), key, 10_000);
+  const { ok, status, error, models } = await listModels(modelFile().read().baseUrl || vendorBase(), key, 10_000);
   return status ? { ok, status, models: models.length } : { ok, status, error };
 }
