@@ -1,3 +1,4 @@
+import { Refusal } from '#common';
 import type { DenyReason } from '#contracts/authorization';
 
 /** Why a call failed, and the code that callers answer with. */
@@ -18,15 +19,12 @@ export const CAP_ERRORS = Object.freeze({
 export type ErrorKind = keyof typeof CAP_ERRORS;
 
 /** A request to the IoT engine, or a look-up on its way there, failed. */
-export class EngineError extends Error {
+export class EngineError extends Refusal<ErrorKind> {
   override readonly name = 'EngineError';
-  readonly kind: ErrorKind;
-  readonly detail?: Record<string, unknown>;
+  declare readonly detail: Record<string, unknown> | undefined;
 
-  constructor(kind: ErrorKind, message: string, detail?: Record<string, unknown>) {
-    super(message);
-    this.kind = kind;
-    if (detail) this.detail = detail;
+  get kind(): ErrorKind {
+    return this.reason;
   }
 }
 
@@ -47,16 +45,8 @@ export const AUTHZ_STATUS: Readonly<Partial<Record<RefusalReason, number>>> = Ob
 });
 
 /** The caller may not make this call. */
-export class AuthzError extends Error {
+export class AuthzError extends Refusal<RefusalReason> {
   override readonly name = 'AuthzError';
-  readonly reason: RefusalReason;
-  readonly detail?: Record<string, unknown>;
-
-  constructor(reason: RefusalReason, message: string, detail?: Record<string, unknown>) {
-    super(message);
-    this.reason = reason;
-    if (detail) this.detail = detail;
-  }
 }
 
 export function errorKind(error: unknown): ErrorKind {

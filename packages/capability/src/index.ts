@@ -1,6 +1,7 @@
 export * from './approvals.ts';
 export { type AuditSink, type CallRecord, summarizeParams } from './audit-trail.ts';
 export type { CallContext } from './authorize.ts';
+export { approveTicket, carryOut, rejectTicket } from './decide-approval.ts';
 export { createEngineClient, type EngineClient, type EngineClientOptions } from './engine-client.ts';
 export {
   AUTHZ_STATUS,
@@ -13,6 +14,7 @@ export {
 } from './errors.ts';
 export { createGuard, type Guard, type GuardData, seedDemoAuthz } from './guard.ts';
 export { type CapabilityHandler, HANDLERS } from './handlers.ts';
-export { type CapabilityRegistry, createRegistry, SHIPPED_CATALOG } from './registry.ts';
+export { type CapabilityRegistry, createRegistry } from './registry.ts';
 export * from './service.ts';
 export * from './tool-payload.ts';
+export { dataUsage } from './usage.ts';

@@ -1,5 +1,4 @@
-import path from 'node:path';
-import { cachedFile, codeRoot, isRecord, parseJsonFile } from '#common';
+import { cachedFile, isRecord, parseJsonFile } from '#common';
 import type { CapabilityEntry } from '#contracts/capability';
 import { handlerOf } from './handlers.ts';
 
@@ -13,9 +12,6 @@ interface Catalog {
   source: Record<string, unknown>;
   capabilities: CapabilityEntry[];
 }
-
-/** The catalogue that comes with the program. */
-export const SHIPPED_CATALOG = path.join(codeRoot, 'services/mock/src/real/capabilities-06-07.json');
 
 export function createRegistry(file: string): CapabilityRegistry {
   const read = cachedFile(readCatalog);

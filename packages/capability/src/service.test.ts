@@ -17,17 +17,19 @@ import type { DataGrant } from '#contracts/dataauth';
 import { startEngine } from '#tests/doubles/engine';
 import { tempDir } from '#tests/support';
 
+const CATALOGUE = path.join(import.meta.dirname, 'catalogue.fixture.json');
 const PUMP = 'K0801AB-DUV-01-02';
 const EVENING = '2026-11-23T18:00:00+08:00';
 const WRITE = { deviceCode: PUMP, code: 'APumpStartStopControl', value: 1 };
 
-async function startService(t: TestContext, options: CapabilityServiceOptions = {}) {
+async function startService(t: TestContext, options: Partial<CapabilityServiceOptions> = {}) {
   const engine = await startEngine(t, { device: PUMP });
   const records: CallRecord[] = [];
   const audit: AuditSink = { append: (record) => ({ traceId: `trace-${records.push(record)}` }) };
   const approvals = createApprovalLedger(null);
   const service = createCapabilityService({
     engineBase: engine.url,
+    capabilityFile: CATALOGUE,
     audit,
     approvals,
     ...options,
@@ -158,7 +160,8 @@ test('a process that ends in the middle of a write still records who wrote', asy
     globalThis.fetch = (url, options) => String(url).endsWith('/set') ? process.exit() : fetch(url, options);
     const audit = { append: (record) => void console.log(JSON.stringify(record)) };
     const context = { appId: 'demo-app', actor: 'li', permission: 'full', permissionTrusted: true };
-    await createCapabilityService({ audit }).invoke('device.set_property', ${JSON.stringify(WRITE)}, context);`;
+    const service = createCapabilityService({ audit, capabilityFile: ${JSON.stringify(CATALOGUE)} });
+    await service.invoke('device.set_property', ${JSON.stringify(WRITE)}, context);`;
   const env = { ...process.env, ENGINE_BASE: engine.url };
   const { stdout } = await runChild(process.execPath, ['--input-type=module', '-e', script], { env, cwd: codeRoot });
   const { capabilityId, deviceCode, actor, outcome, reason } = JSON.parse(stdout);
@@ -239,7 +242,11 @@ test('an allowed call counts against its quota, a held one does not', async (t) 
   assert.equal(service.guard.store.getUsage('demo-write-1').total, 0);
   const elsewhere = { from: '00:00', to: '04:00', rule: 'every_day', calendarId: 'other' };
   assert.throws(
-    () => createCapabilityService({ authz: { data: { grants: [{ ...grants[0], timeWindow: elsewhere }] } } }),
+    () =>
+      createCapabilityService({
+        capabilityFile: CATALOGUE,
+        authz: { data: { grants: [{ ...grants[0], timeWindow: elsewhere }] } },
+      }),
     { name: 'AuthorizationConfigError' },
   );
 });

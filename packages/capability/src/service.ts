@@ -17,12 +17,13 @@ import { createEngineClient, type EngineClient } from './engine-client.ts';
 import { CAP_ERRORS, EngineError, errorKind } from './errors.ts';
 import { createGuard, type Guard, type GuardData, seedDemoAuthz } from './guard.ts';
 import { type CapabilityHandler, handlerOf } from './handlers.ts';
-import { type CapabilityRegistry, createRegistry, SHIPPED_CATALOG } from './registry.ts';
+import { type CapabilityRegistry, createRegistry } from './registry.ts';
 
 export interface CapabilityServiceOptions {
   engineBase?: string;
   engineToken?: string;
-  capabilityFile?: string;
+  /** Where the capabilities are listed; each service ships its own catalogue. */
+  capabilityFile: string;
   timeoutMs?: number;
   authz?: {
     /** On unless `CAP_DISABLE_AUTHZ` is 1, a switch for troubleshooting. */
@@ -59,10 +60,10 @@ interface Parts {
   approvals(): ApprovalLedger;
 }
 
-export function createCapabilityService(options: CapabilityServiceOptions = {}): CapabilityService {
+export function createCapabilityService(options: CapabilityServiceOptions): CapabilityService {
   const { engineBase: base, engineToken: token, timeoutMs, authz = {}, audit = null } = options;
   const engine = createEngineClient({ base, token, timeoutMs });
-  const registry = createRegistry(options.capabilityFile || SHIPPED_CATALOG);
+  const registry = createRegistry(options.capabilityFile);
   const guard = createGuard({ ...(authz.data ?? seedDemoAuthz()), clock: authz.clock });
   const authzEnabled = authz.enabled ?? process.env.CAP_DISABLE_AUTHZ !== '1';
   const approvals = () => options.approvals ?? approvalLedger();

@@ -1,13 +1,26 @@
 import { serial } from '#common';
-import type { DataGrant, DataScope } from '#contracts/dataauth';
+import type { DataGrant, DataScope, IssuedKey } from '#contracts/dataauth';
 import { findGrant, issueKey } from './store.ts';
 import { currentEnvId, hasPassed, resolveKey } from './verify.ts';
 
 const DEV_ACTOR = 'chat-devkey';
+const ROUTE_ACTOR = 'devkey';
 /** Who writes grants without an owner's decision: the chat, and the gateway's route for development keys. */
-const DEV_ACTORS = [DEV_ACTOR, 'devkey'];
+const DEV_ACTORS = [DEV_ACTOR, ROUTE_ACTOR];
 
 const issued = new Map<string, string>();
+
+/** Whether this installation gives keys for trying things out. */
+export function devKeysAllowed(): boolean {
+  return process.env.DATA_DISABLE_DEVKEY !== '1';
+}
+
+/** A key for trying things out on this machine. */
+export async function issueDevKey(appId: string): Promise<IssuedKey> {
+  const envId = currentEnvId();
+  const dataScopes = await devScopes(appId, envId);
+  return issueKey({ appId, envId, dataScopes, ttlDays: 7, createdBy: ROUTE_ACTOR });
+}
 
 /**
  * The key with which this machine's own chat reaches the capabilities of an app, or null when such keys are switched
@@ -18,7 +31,7 @@ export function devKeyFor(app?: string | null, { ttlDays = 7 }: { ttlDays?: numb
   const envId = currentEnvId();
   const id = `${envId}|${appId}`;
   return serial(`devkey ${id}`, async () => {
-    if (process.env.DATA_DISABLE_DEVKEY === '1') return null;
+    if (!devKeysAllowed()) return null;
     const known = issued.get(id);
     if (known && (await isAccepted(known))) return known;
     const grant = await findGrant(appId, envId);

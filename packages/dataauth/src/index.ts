@@ -1,6 +1,8 @@
 export { KEY_KINDS } from '#contracts/dataauth';
+export * from './administration.ts';
 export * from './dev.ts';
 export * from './key.ts';
+export { nodesToScopes, validateScopes } from './requested-scopes.ts';
 export * from './scope.ts';
 export * from './store.ts';
-export { currentEnvId, DataKeyError, resolveKey } from './verify.ts';
+export { currentEnvId, DataKeyError, KEY_STATUS, resolveKey } from './verify.ts';

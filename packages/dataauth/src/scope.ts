@@ -94,6 +94,10 @@ export function describeScopes(dataScopes?: DataScope[] | null): string {
     .join('；');
 }
 
+export function withScopeText<T extends Pick<DataGrant, 'dataScopes'>>(grant: T): T & { scopeText: string } {
+  return { ...grant, scopeText: describeScopes(grant.dataScopes) };
+}
+
 const isAny = (value: string | undefined) => !value || value === '*';
 
 const domainsOf = ({ dataDomains }: DataScope) => (Array.isArray(dataDomains) ? dataDomains : []);

@@ -1,19 +1,26 @@
+import { Refusal } from '#common';
 import type { DataGrant, DataKeyReason, ResolvedKey } from '#contracts/dataauth';
 import { hashKey, parseKey } from './key.ts';
 import { findGrant, findKeyByHash } from './store.ts';
 
-/** Why a key was refused: the status to answer with, and a text that may be shown. */
-export class DataKeyError extends Error {
-  override readonly name = 'DataKeyError';
-  readonly reason: DataKeyReason;
-  readonly status: number;
-  readonly detail?: Record<string, unknown>;
+/** The HTTP status with which each reason is answered, whoever serves. */
+export const KEY_STATUS: Readonly<Record<DataKeyReason, number>> = Object.freeze({
+  unauthorized_app: 401,
+  invalid_key: 400,
+  key_revoked: 403,
+  key_grace_expired: 403,
+  key_expired: 403,
+  env_mismatch: 403,
+});
 
-  constructor(reason: DataKeyReason, status: number, message: string, detail?: Record<string, unknown>) {
-    super(message);
-    this.reason = reason;
-    this.status = status;
-    if (detail) this.detail = detail;
+/** Why a key was refused: the status to answer with, and a text that may be shown. */
+export class DataKeyError extends Refusal<DataKeyReason> {
+  override readonly name = 'DataKeyError';
+  readonly status: number;
+
+  constructor(reason: DataKeyReason, message: string, detail?: Record<string, unknown>) {
+    super(reason, message, detail);
+    this.status = KEY_STATUS[reason];
   }
 }
 
@@ -27,14 +34,14 @@ export async function resolveKey(
   raw: string | null | undefined,
   { envId = currentEnvId(), now = Date.now() }: { envId?: string; now?: number } = {},
 ): Promise<ResolvedKey> {
-  if (!raw) throw new DataKeyError('unauthorized_app', 401, '缺少 X-Data-API-Key（fail-closed）');
+  if (!raw) throw new DataKeyError('unauthorized_app', '缺少 X-Data-API-Key（fail-closed）');
   const parts = parseKey(raw);
-  if (!parts) throw new DataKeyError('invalid_key', 400, 'KEY 形态不合法：应为 qzkey_<envId>_<appId>_<32hex>');
+  if (!parts) throw new DataKeyError('invalid_key', 'KEY 形态不合法：应为 qzkey_<envId>_<appId>_<32hex>');
   const record = await findKeyByHash(hashKey(raw));
-  if (!record) throw new DataKeyError('unauthorized_app', 401, 'KEY 不存在或已被替换');
+  if (!record) throw new DataKeyError('unauthorized_app', 'KEY 不存在或已被替换');
   const { keyId, status, expiresAt, rotateGraceUntil = null, revokedAt = null } = record;
   const refuse = (reason: DataKeyReason, message: string, detail: Record<string, unknown>) => {
-    throw new DataKeyError(reason, 403, message, detail);
+    throw new DataKeyError(reason, message, detail);
   };
   if (status === 'revoked') refuse('key_revoked', 'KEY 已被吊销', { keyId, revokedAt });
   if (status === 'rotating' && hasPassed(rotateGraceUntil ?? '', now)) {

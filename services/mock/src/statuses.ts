@@ -1,16 +1,26 @@
+import { KEY_STATUS } from '#dataauth';
+
 /**
  * The HTTP status of each reason for which the gateway refuses; 400 for those that are not named. Where a reason means
  * something else for once, its route says so.
  */
 export const STATUSES: Record<string, number> = {
+  ...KEY_STATUS,
   admin_required: 403,
   already_initialized: 409,
   already_latest: 409,
+  approver_required: 403,
   builtin_protected: 403,
+  capability_not_found: 404,
+  devkey_disabled: 403,
+  devkey_loopback_only: 403,
+  execute_failed: 502,
   feedback_write_failed: 500,
   forbidden: 403,
   handler_error: 500,
   install_failed: 500,
+  job_not_found: 404,
+  job_not_running: 409,
   market_unavailable: 502,
   name_taken: 409,
   no_route: 404,
@@ -18,9 +28,19 @@ export const STATUSES: Record<string, number> = {
   not_a_visit: 403,
   not_found: 404,
   not_logged_in: 401,
+  not_pending: 409,
+  'not_pending:approved': 409,
+  'not_pending:executed': 409,
+  'not_pending:expired': 409,
+  'not_pending:rejected': 409,
   patch_write_failed: 500,
   plugin_not_found: 404,
   profile_not_found: 404,
+  question_already_answered: 409,
+  question_already_pending: 409,
+  question_expired: 409,
+  question_not_found: 404,
+  role_viewer: 403,
   session_not_found: 404,
   store_unavailable: 503,
   too_large: 413,

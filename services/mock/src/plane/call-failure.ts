@@ -1,8 +1,9 @@
 import { AUTHZ_STATUS, AuthzError, CAP_ERRORS, EngineError, type ErrorKind, errorKind } from '#capability';
-import { describeError } from '#common';
+import { describeError, Refusal } from '#common';
 import { DataKeyError } from '#dataauth';
 import { servicesConfig } from '#profile';
-import { type Answer, refusal, refuse } from './answer.ts';
+import { type Answer, answer } from '#server';
+import { reasonForm, statusForm } from '../http.ts';
 
 const NOT_CONFIGURED_MESSAGE =
   '本机未配置数据服务：请登录Tarnello 账号，或在 设置 → 工程与服务 填写数据服务地址与 DataAPIKEY';
@@ -21,22 +22,28 @@ const STATUS: Record<ErrorKind, number> = {
   internal: 502,
 };
 
-/** Why a capability call has no result: its key, its rights, or the engine. */
+/** Why a capability call has no result. Its key, its rights and the engine each have a form of their own. */
 export function callFailure(error: unknown): Answer {
-  if (error instanceof DataKeyError) return refusal(error.status, error.reason, error.message, error.detail);
+  if (error instanceof DataKeyError) {
+    const { status, reason, message, detail } = error;
+    return answer({ status, body: statusForm.refusal({ status, reason, message, detail }) });
+  }
   if (error instanceof AuthzError) {
     const { reason, message, detail } = error;
-    return refuse(AUTHZ_STATUS[reason] ?? 403, message, { reason, detail });
+    const status = AUTHZ_STATUS[reason] ?? 403;
+    return answer({ status, body: reasonForm.refusal({ status, reason, message, detail: { detail } }) });
   }
+  if (error instanceof Refusal && !(error instanceof EngineError)) throw error;
   const kind = errorKind(error);
   // Without a data service there is usually no engine either, and no engine's fault to report. One that was sent a write
   // had answered just before.
   const inDoubt = error instanceof EngineError && error.detail?.inDoubt === true;
   if (kind === 'unreachable' && !inDoubt && dataServiceMissing()) {
-    return refuse(503, NOT_CONFIGURED_MESSAGE, { reason: 'data_service_not_configured', kind: 'not_configured' });
+    const refused = { status: 503, reason: 'data_service_not_configured', message: NOT_CONFIGURED_MESSAGE };
+    return answer({ status: 503, body: reasonForm.refusal({ ...refused, detail: { kind: 'not_configured' } }) });
   }
   const message = `${kind}: ${describeError(error) || 'unknown'}`;
-  return { status: STATUS[kind], body: { code: CAP_ERRORS[kind], message, kind } };
+  return answer({ status: STATUS[kind], body: { code: CAP_ERRORS[kind], message, kind } });
 }
 
 function dataServiceMissing(): boolean {

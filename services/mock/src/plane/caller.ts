@@ -1,30 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { CallContext } from '#capability';
-import { sameSecret, textOf } from '#common';
+import { textOf } from '#common';
 import { DataKeyError, resolveKey } from '#dataauth';
-import type { RouteContext, RouteSpec } from '#server';
-import { resolveActor } from '../accounts/current.ts';
-import { type Answer, answerRoute } from './answer.ts';
-
-/** The name of the administrator who sends a request: the holder of the service's own token, or an admin account. */
-export function adminOf(req: IncomingMessage): string | null {
-  if (sameSecret(textOf(req.headers['x-data-auth-admin']), process.env.DATA_AUTH_ADMIN_TOKEN)) return 'admin-token';
-  const { username, role } = resolveActor(req);
-  return role === 'admin' ? username || 'admin' : null;
-}
-
-type AdminHandler = (ctx: RouteContext, admin: string) => Answer | Promise<Answer>;
-
-/** Makes routes for administrators only; everybody else gets `refused`. */
-export function adminRoutes(refused: Answer, options: Pick<RouteSpec, 'public'> = {}) {
-  return (method: string, path: string, answer: AdminHandler): RouteSpec => {
-    const guarded = (ctx: RouteContext) => {
-      const admin = adminOf(ctx.req);
-      return admin ? answer(ctx, admin) : refused;
-    };
-    return answerRoute(method, path, guarded, options);
-  };
-}
 
 /** The app that makes a call, by its key. Its own word counts only where old clients are still let in. */
 export async function appContext(
@@ -40,7 +17,7 @@ export async function appContext(
     return { appId: claimed, keyId: null, dataGrant: null, auth: 'legacy' };
   }
   const hint = 'x-app-id 自证已废弃（如确需迁移期兼容请设 AUTH_LEGACY_APPID=1）';
-  throw new DataKeyError('unauthorized_app', 401, `缺少 X-Data-API-Key；${hint}`);
+  throw new DataKeyError('unauthorized_app', `缺少 X-Data-API-Key；${hint}`);
 }
 
 /** How far calls go without an approver. It comes from this process's environment alone, never from a request. */

@@ -3,7 +3,6 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { verifyChain } from '#audit';
-import { SHIPPED_CATALOG } from '#capability';
 import { replaceFile } from '#common';
 import { engineListener, startEngine } from '#tests/doubles/engine';
 import { startGateway, type TestGateway } from '#tests/gateway';
@@ -147,8 +146,9 @@ test('a call outside its hours is refused with the reason', async (t) => {
 });
 
 test('who may call, and how a refusal is told', async (t) => {
+  const shipped = path.join(import.meta.dirname, '../real/capabilities-06-07.json');
   const catalog = path.join(tempDir(t), 'capabilities.json');
-  fs.writeFileSync(catalog, fs.readFileSync(SHIPPED_CATALOG, 'utf8').replace('device_set_property', 'pump_switch'));
+  fs.writeFileSync(catalog, fs.readFileSync(shipped, 'utf8').replace('device_set_property', 'pump_switch'));
   const { gateway } = await startPlane(t, { MOCK_TOKENS: 'one', CAPABILITY_FILE: catalog });
   const key = await keyFor(gateway);
   const viewer = signIn(gateway, 'guest', 'viewer');

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, parseJson, recordsIn, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
 import { forwardRequest, readBody } from '#server';
-import { type Answer, refusal, refuse, sendAnswer, success } from './answer.ts';
+import { sendJson, statusForm, successOf } from '../http.ts';
 
 /** Entries that the data asset service took over. */
 const MOVED: [RegExp, string][] = [
@@ -38,28 +38,39 @@ export async function handleDataPlane(
   data: DataSettings,
 ): Promise<boolean> {
   if (!isDataPlanePath(url.pathname)) return false;
-  sendAnswer(res, await answer(req, res, url, data));
+  const { status, body } = await answer(req, res, url, data);
+  sendJson(res, status, body);
   return true;
 }
 
-async function answer(req: IncomingMessage, res: ServerResponse, url: URL, data: DataSettings): Promise<Answer> {
+/** What the data service said, or would have. */
+interface Reply {
+  status: number;
+  body: unknown;
+}
+
+function refuse(status: number, reason: string, message: string): Reply {
+  return { status, body: statusForm.refusal({ status, reason, message }) };
+}
+
+async function answer(req: IncomingMessage, res: ServerResponse, url: URL, data: DataSettings): Promise<Reply> {
   const { pathname } = url;
   const moved = MOVED.find(([path]) => path.test(pathname));
   if (moved) {
     const place = `管理入口：${data.base}/data/admin/`;
-    return refusal(410, 'moved_to_data_service', `${moved[1]}已迁到数据资产服务，客户端不再提供。${place}`);
+    return refuse(410, 'moved_to_data_service', `${moved[1]}已迁到数据资产服务，客户端不再提供。${place}`);
   }
   const call = capabilityCall(pathname);
   const incomingKey = textOf(req.headers['x-data-api-key']);
   if (call) return answerCapability(req, res, url, data, call, data.apiKey || incomingKey);
   const legacy = LEGACY.find(([path]) => path.test(pathname));
-  if (legacy) return refusal(410, 'legacy_path_removed', `旧路径 ${pathname} 已废弃，请改用：${legacy[1]}`);
+  if (legacy) return refuse(410, 'legacy_path_removed', `旧路径 ${pathname} 已废弃，请改用：${legacy[1]}`);
 
   const body = req.method === 'POST' || req.method === 'DELETE' ? await bodyOf(req) : undefined;
   const key = incomingKey || data.apiKey;
   res.setHeader('x-davudov-auth', 'client-key');
   // The catalog's descriptions are public; everything else needs a key.
-  if (!key && !/^\/catalog(\/|$)/.test(pathname)) return refusal(401, 'data_key_missing', KEY_MISSING);
+  if (!key && !/^\/catalog(\/|$)/.test(pathname)) return refuse(401, 'data_key_missing', KEY_MISSING);
   return callUpstream(req, res, pathname + url.search, data, key, body);
 }
 
@@ -83,16 +94,16 @@ async function answerCapability(
   data: DataSettings,
   call: CapabilityCall,
   key: string,
-): Promise<Answer> {
+): Promise<Reply> {
   res.setHeader('x-davudov-auth', 'client-key');
-  if (!key) return refusal(401, 'data_key_missing', KEY_MISSING);
+  if (!key) return refuse(401, 'data_key_missing', KEY_MISSING);
   const body = req.method === 'POST' ? await bodyOf(req) : undefined;
   const ask = (path: string, content: unknown) => callUpstream(req, res, path + url.search, data, key, content);
   if (call.kind === 'list') return ask(CAPABILITIES, body);
   if (call.kind === 'invoke') return ask(`${CAPABILITIES}/${call.id}/invoke`, body);
   if (call.kind === 'invoke-by-body') {
     const capId = textOf(asRecord(body).capId);
-    if (!capId) return refusal(400, 'capId_required', '缺 capId');
+    if (!capId) return refuse(400, 'capId_required', '缺 capId');
     return ask(`${CAPABILITIES}/${encodeURIComponent(capId)}/invoke`, asRecord(body).params || {});
   }
   const list = await ask(CAPABILITIES, body);
@@ -100,9 +111,11 @@ async function answerCapability(
   return list.status === 200 && found.code === 0 ? pickCapability(found.data, decoded(call.id)) : list;
 }
 
-function pickCapability(data: unknown, id: string): Answer {
+function pickCapability(data: unknown, id: string): Reply {
   const entry = recordsIn(asRecord(data).capabilities).find((one) => one.id === id || one.tool === id);
-  return entry ? success(entry) : refuse(404, `capability_not_found: ${id}`);
+  return entry
+    ? { status: 200, body: successOf(entry) }
+    : { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
 }
 
 function decoded(segment: string): string {
@@ -113,9 +126,12 @@ function decoded(segment: string): string {
   }
 }
 
+/** The data service itself takes 1 MiB. */
+const LARGEST_BODY = 4 << 20;
+
 /** The JSON body; an empty or damaged one counts as none. */
 async function bodyOf(req: IncomingMessage): Promise<unknown> {
-  return parseJson((await readBody(req)).toString('utf8'));
+  return parseJson((await readBody(req, LARGEST_BODY)).toString('utf8'));
 }
 
 /**
@@ -129,7 +145,7 @@ async function callUpstream(
   data: DataSettings,
   key: string,
   body: unknown,
-): Promise<Answer> {
+): Promise<Reply> {
   const text = JSON.stringify(body) ?? '';
   const headers = {
     ...Object.fromEntries(Object.keys(req.headers).map((name) => [name, null])),
@@ -146,8 +162,8 @@ async function callUpstream(
     answer = (await readBody(reply)).toString('utf8');
   } catch (error) {
     const message = `数据资产服务不可达（${data.base}）：${transportCode(error)}`;
-    return refusal(503, 'data_service_unreachable', message);
+    return refuse(503, 'data_service_unreachable', message);
   }
   const json = parseJson(answer);
-  return json ? { status, body: json } : refusal(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
+  return json ? { status, body: json } : refuse(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
 }

@@ -1,21 +1,25 @@
-import { approvalLedger } from '#capability';
+import { approvalLedger, approveTicket, carryOut, rejectTicket } from '#capability';
 import { textOf } from '#common';
-import { answerRoute, refusal, success } from '../plane/answer.ts';
-import { approveTicket, rejectTicket } from '../plane/approvals.ts';
-import { adminRoutes } from '../plane/caller.ts';
+import { route, routeGroup } from '#server';
+import { administrator } from '../accounts/administrator.ts';
+import { statusForm } from '../http.ts';
+import { SERVICE } from '../plane/service.ts';
 
-const adminRoute = adminRoutes(refusal(403, 'approver_required', '需要管理员身份才能审批'));
+const approver = { caller: administrator('需要管理员身份才能审批', 'approver_required') };
 
-export const routes = [
-  answerRoute('GET', '/approvals', ({ query }) => {
+export const routes = routeGroup({ envelope: statusForm }, [
+  route('GET', '/approvals', {}, ({ query }) => {
     const approvals = approvalLedger().list({ status: query.status });
-    return success({ count: approvals.length, approvals, stats: approvalLedger().stats() });
+    return { count: approvals.length, approvals, stats: approvalLedger().stats() };
   }),
-  answerRoute('GET', '/approvals/stats', () => success(approvalLedger().stats())),
-  adminRoute('POST', '/approvals/:id/approve', ({ params, body }, approver) =>
-    approveTicket(params.id!, approver, textOf(body?.comment)),
-  ),
-  adminRoute('POST', '/approvals/:id/reject', ({ params, body }, approver) =>
-    rejectTicket(params.id!, approver, textOf(body?.comment)),
-  ),
-];
+  route('GET', '/approvals/stats', {}, () => approvalLedger().stats()),
+  route('POST', '/approvals/:id/approve', approver, ({ caller, params, body }) => {
+    const ticket = approveTicket(params.id!, caller, textOf(body?.comment));
+    return carryOut(ticket, () => SERVICE.executeApproved(ticket));
+  }),
+  // An unknown ticket is one of those that can't be rejected any more.
+  route('POST', '/approvals/:id/reject', { ...approver, statuses: { not_found: 409 } }, ({ caller, params, body }) => {
+    const { id, status, comment } = rejectTicket(params.id!, caller, textOf(body?.comment));
+    return { approvalId: id, status, comment };
+  }),
+]);

@@ -1,18 +1,19 @@
-import { answerRoute, success } from '../plane/answer.ts';
+import { route, routeGroup } from '#server';
+import { featureForm } from '../http.ts';
 import { getAuditLog } from '../plane/audit-log.ts';
 
 const LIMIT = { usual: 50, most: 500 };
 
-export const routes = [
-  answerRoute('GET', '/audit', ({ query }) => {
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('GET', '/audit', {}, ({ query }) => {
     const { appId, capabilityId, deviceCode, outcome, actor, from, to } = query;
     const limit = pageSize(query.limit);
     const log = getAuditLog();
     const records = log.query({ appId, capabilityId, deviceCode, outcome, actor, from, to, limit });
-    return success({ file: log.file, count: records.length, total: log.size(), records });
+    return { file: log.file, count: records.length, total: log.size(), records };
   }),
-  answerRoute('GET', '/audit/stats', () => success(getAuditLog().stats())),
-];
+  route('GET', '/audit/stats', {}, () => getAuditLog().stats()),
+]);
 
 function pageSize(asked: string | undefined): number {
   const limit = Number(asked);

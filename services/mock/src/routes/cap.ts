@@ -1,30 +1,28 @@
-import { asRecord, textOf } from '#common';
+import { asRecord, Refusal, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
 import type { CapabilityEntry } from '#contracts/capability';
-import type { RouteContext } from '#server';
+import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
 import { resolveActor } from '../accounts/current.ts';
-import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
+import { featureForm } from '../http.ts';
 import { callFailure } from '../plane/call-failure.ts';
 import { appContext, permissionTier } from '../plane/caller.ts';
 import { SERVICE } from '../plane/service.ts';
 
-export const routes = [
-  answerRoute('GET', '/cap/list', () => explained(() => success(SERVICE.list()))),
-  answerRoute('GET', '/cap/grants', listGrants),
-  answerRoute('GET', '/cap/:capId', ({ params }) => explained(() => findCapability(params.capId!))),
-  answerRoute('POST', '/cap/invoke', (ctx) => {
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('GET', '/cap/list', {}, () => explained(() => SERVICE.list())),
+  route('GET', '/cap/grants', {}, listGrants),
+  route('GET', '/cap/:capId', {}, ({ params }) => explained(() => findCapability(params.capId!))),
+  route('POST', '/cap/invoke', {}, (ctx) => {
     const { capId, params } = asRecord(ctx.body);
-    if (!textOf(capId)) return refuse(400, 'capId_required');
+    if (!textOf(capId)) throw new Refusal('capId_required');
     return explained(() => invoke(ctx, textOf(capId), params, ['set', 'control']));
   }),
-  answerRoute('POST', '/cap/:capId/invoke', (ctx) =>
-    explained(() => invoke(ctx, ctx.params.capId!, ctx.body, ['set'])),
-  ),
-];
+  route('POST', '/cap/:capId/invoke', {}, (ctx) => explained(() => invoke(ctx, ctx.params.capId!, ctx.body, ['set']))),
+]);
 
-async function explained(answer: () => Answer | Promise<Answer>): Promise<Answer> {
+async function explained(work: () => unknown): Promise<unknown> {
   try {
-    return await answer();
+    return await work();
   } catch (error) {
     return callFailure(error);
   }
@@ -36,25 +34,26 @@ async function invoke({ req }: RouteContext, capId: string, params: unknown, wri
   const { username: actor, role } = resolveActor(req);
   const isWrite = () => writeWords.some((word) => capId.includes(word)) || entryOf(capId)?.access === 'write';
   if (role === 'viewer' && isWrite()) {
-    return refuse(403, 'viewer 角色无写权限', { reason: 'role_viewer' });
+    throw new Refusal('role_viewer', 'viewer 角色无写权限', { reason: 'role_viewer' });
   }
   const context = { ...app, ...permissionTier(), actor };
-  const result = await SERVICE.invoke(capId, asRecord(params), context);
-  return success(result, result.requiresApproval ? 202 : 200);
+  const data = await SERVICE.invoke(capId, asRecord(params), context);
+  return answer({ status: data.requiresApproval ? 202 : 200, data });
 }
 
 function entryOf(capId: string): CapabilityEntry | undefined {
   return SERVICE.list().capabilities.find(({ id, tool }) => id === capId || tool === capId);
 }
 
-function findCapability(capId: string): Answer {
+function findCapability(capId: string): CapabilityEntry {
   const entry = entryOf(capId);
-  return entry ? success(entry) : refuse(404, `capability_not_found: ${capId}`);
+  if (!entry) throw new Refusal('capability_not_found', `capability_not_found: ${capId}`);
+  return entry;
 }
 
-function listGrants(): Answer {
+function listGrants() {
   const grants = SERVICE.guard.store.list().map(grantView);
-  return success({ authzEnabled: SERVICE.authzEnabled, count: grants.length, grants });
+  return { authzEnabled: SERVICE.authzEnabled, count: grants.length, grants };
 }
 
 function grantView(grant: Grant) {

@@ -1,15 +1,14 @@
+import type { AuditLog } from '#audit';
 import type { AuditEntry } from '#contracts/audit';
 import type { AppDataUsage } from '#contracts/capability';
-import { CAPABILITY_DOMAINS, resolveDevice, scopeCoverage } from '#dataauth';
-import { activeGrants } from './app-grants.ts';
-import { getAuditLog } from './audit-log.ts';
+import { activeGrants, CAPABILITY_DOMAINS, resolveDevice, scopeCoverage } from '#dataauth';
 
 const ENTRIES = 500;
 
 type UsedNode = AppDataUsage['nodes'][number];
 
 /** Which of its granted data an app has called, by the newest entries of the audit log. */
-export async function dataUsage(appId: string): Promise<AppDataUsage> {
+export async function dataUsage(appId: string, audit: AuditLog): Promise<AppDataUsage> {
   const grants = await activeGrants(appId);
   if (grants.length === 0) {
     return { appId, nodes: [], calls: 0, denied: 0, lastUsedAt: null, note: '该应用还没有有效授权' };
@@ -17,7 +16,7 @@ export async function dataUsage(appId: string): Promise<AppDataUsage> {
   const scopes = grants.flatMap((grant) => grant.dataScopes ?? []);
   const isGranted = ({ system, deviceType, dataDomain }: UsedNode) =>
     scopeCoverage(scopes, [{ system, deviceType, dataDomains: [dataDomain] }]).ok;
-  const entries = getAuditLog().query({ appId, limit: ENTRIES });
+  const entries = audit.query({ appId, limit: ENTRIES });
   const nodes = new Map<string, UsedNode>();
   for (const entry of entries) countEntry(nodes, entry);
   return {
