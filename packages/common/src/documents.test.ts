@@ -70,6 +70,19 @@ test('a damaged document is never replaced unseen', async (t) => {
   }
 });
 
+test('the fault of a private document quotes none of it', (t) => {
+  const file = path.join(tempDir(t), 'keys.json');
+  fs.writeFileSync(file, '{"key": sk-123}');
+  const faults: string[] = [];
+  const onDamage = (fault: string) => faults.push(fault);
+  for (const isPrivate of [true, false])
+    documentStore(file, (found: unknown = {}) => found, { private: isPrivate, damaged: 'set-aside', onDamage }).read();
+  assert.deepEqual(
+    faults.map((fault) => fault.includes('sk-123')),
+    [false, true],
+  );
+});
+
 test('a file that cannot be read at all is not taken for an empty one', async (t) => {
   const file = path.join(tempDir(t), 'names.json');
   fs.mkdirSync(file);
@@ -94,6 +107,19 @@ test('a change at once refuses while another one waits', async (t) => {
   await change;
   store.changeNow(({ names }) => names.push('quick'));
   assert.deepEqual(store.read(), { names: ['slow', 'quick'] });
+});
+
+test('changes at once come between others that do not wait', async (t) => {
+  for (const shared of [false, true]) {
+    const store = documentStore(path.join(tempDir(t), 'names.json'), namesIn, { shared });
+    const changes = Array.from({ length: 5 }, () => store.change(({ names }) => names.push('in turn')));
+    for (let i = 0; i < 20; i++) {
+      store.changeNow(({ names }) => names.push('at once'));
+      await null;
+    }
+    await Promise.all(changes);
+    assert.equal(store.read().names.length, 25);
+  }
 });
 
 test('processes that share a document lose no change', async (t) => {

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { fileVersion, parseJsonFile, replaceFile, setAside, type WriteOptions } from './files.ts';
-import { holdFileLock, serial, withFileLock } from './serial.ts';
+import { serial, whileFileLocked, withFileLock } from './serial.ts';
 import { deepFreeze, describeError, isRecord } from './text.ts';
 
 /**
@@ -30,6 +30,8 @@ export interface DocumentOptions extends WriteOptions {
 /**
  * A JSON document that is read, changed and written as one step. Making one costs nothing: a feature may do so at each
  * use, as long as `check` is the same function.
+ *
+ * Long work that saves several times on its way takes its turn by `serial` and uses `read` and `write`.
  */
 export interface DocumentStore<T> {
   /** The document as it stands, parsed again only when the file has changed. It is frozen: everybody gets the same. */
@@ -48,6 +50,13 @@ export interface DocumentStore<T> {
 /** A file that holds something else than it should. It was left as it lies. */
 export class DamagedDocument extends Error {
   override name = 'DamagedDocument';
+  /** Why it can't be used, without the place where it lies. */
+  readonly fault: string;
+
+  constructor(file: string, fault: string) {
+    super(`${file}: ${fault}`);
+    this.fault = fault;
+  }
 }
 
 /** Documents that somebody is changing while waiting for something. */
@@ -61,10 +70,11 @@ export function documentStore<T>(
   const place = path.resolve(file);
 
   function load(onDamage?: DocumentOptions['onDamage']): { document: T; damaged: boolean } {
-    const { found, fault = '' } = whatStandsIn(place);
+    const { found, fault: told = '' } = whatStandsIn(place);
+    const fault = told && options.private ? 'not valid JSON' : told; // the parser quotes what it found
     const document = fault ? null : check(found);
     if (document !== null) return { document, damaged: false };
-    if (options.damaged !== 'set-aside') throw new DamagedDocument(`${place}: ${fault || 'unexpected content'}`);
+    if (options.damaged !== 'set-aside') throw new DamagedDocument(place, fault || 'unexpected content');
     onDamage?.(fault);
     return { document: beginning(place, check), damaged: true };
   }
@@ -87,18 +97,19 @@ export function documentStore<T>(
     };
   }
 
-  async function changeWaiting<R>(edit: (document: T) => Promise<R> | R): Promise<R> {
-    const release = options.shared ? await holdFileLock(place) : () => {};
+  /** Waits only if `edit` does, so that no change at once can come between. */
+  function changeInTurn<R>(edit: (document: T) => Promise<R> | R): Promise<R> | R {
+    const { document, finish } = begin();
+    const outcome = edit(document);
+    if (!(outcome instanceof Promise)) {
+      finish();
+      return outcome;
+    }
     underWay.add(place);
-    try {
-      const { document, finish } = begin();
-      const result = await edit(document);
+    return outcome.then((result) => {
       finish();
       return result;
-    } finally {
-      underWay.delete(place);
-      release();
-    }
+    });
   }
 
   function atOnce<R>(act: () => R): R {
@@ -118,7 +129,14 @@ export function documentStore<T>(
 
   return {
     read,
-    change: (edit) => serial(`document:${place}`, () => changeWaiting(edit)),
+    change: (edit) =>
+      serial(`document:${place}`, async () => {
+        try {
+          return await (options.shared ? whileFileLocked(place, () => changeInTurn(edit)) : changeInTurn(edit));
+        } finally {
+          underWay.delete(place);
+        }
+      }),
     changeNow: (edit) =>
       atOnce(() => {
         const { document, finish } = begin();

@@ -40,18 +40,30 @@ export function withFileLock<T>(file: string, change: () => T): T {
 const LONG_LOCK_WAIT_MS = 30_000;
 const SQLITE_BUSY = 5;
 
-/** Takes the same lock for a change that waits for something, without holding up this process. Gives its release. */
-export async function holdFileLock(file: string): Promise<() => void> {
+/**
+ * The same for a change that waits for something, without holding up this process. Others wait for it, so it should be
+ * a matter of seconds.
+ */
+export async function whileFileLocked<T>(file: string, change: () => Promise<T> | T): Promise<T> {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const lock = new DatabaseSync(`${file}.lock`, { timeout: 0 });
-  for (const since = Date.now(); ; await wait(5 + Math.random() * 20)) {
-    try {
-      lock.exec('BEGIN EXCLUSIVE');
-      return () => lock.close();
-    } catch (error) {
-      if ((error as { errcode?: number }).errcode === SQLITE_BUSY && Date.now() - since < LONG_LOCK_WAIT_MS) continue;
-      lock.close();
-      throw error;
+  try {
+    for (const since = Date.now(); !isTaken(lock); await wait(5 + Math.random() * 20)) {
+      if (Date.now() - since > LONG_LOCK_WAIT_MS) throw new Error(`${file} stays locked`);
     }
+    const result = change();
+    return result instanceof Promise ? await result : result; // what need not wait releases the lock at once
+  } finally {
+    lock.close();
+  }
+}
+
+function isTaken(lock: DatabaseSync): boolean {
+  try {
+    lock.exec('BEGIN EXCLUSIVE');
+    return true;
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+    throw error;
   }
 }

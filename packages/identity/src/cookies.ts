@@ -41,6 +41,7 @@ export function clearCookie(name: string, options: Omit<CookieOptions, 'maxAge'>
 
 /** The token that a program sends in a header of the service's own, or else as `Authorization: Bearer`. */
 export function sentToken({ headers }: WithHeaders, header: string): string {
-  const own = headers[header];
-  return (typeof own === 'string' && own) || (headers.authorization ?? '').replace(/^Bearer\s+/i, '');
+  const own = headers[header.toLowerCase()];
+  if (typeof own === 'string' && own.trim()) return own.trim();
+  return /^Bearer\s+(\S.*)$/i.exec(headers.authorization?.trim() ?? '')?.[1] ?? '';
 }

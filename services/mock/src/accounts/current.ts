@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { textOf } from '#common';
 import type { AccountRef, Actor } from '#contracts/accounts';
+import { sentToken } from '#identity';
 import { type LocalSession, type LocalUser, readUsers, roleOf, sessionFile } from './files.ts';
 import { marketUser } from './market-session.ts';
 
@@ -40,7 +40,6 @@ export function isOpen(session: LocalSession | null, now = Date.now()): boolean 
 }
 
 /** The token of a local session that a request carries; empty for none. */
-export function tokenOf({ headers }: Request): string {
-  const bearer = /^Bearer\s+(.+)$/i.exec(headers.authorization?.trim() ?? '')?.[1];
-  return textOf(headers['x-davudov-token']) || textOf(bearer);
+export function tokenOf(req: Request): string {
+  return sentToken(req, 'x-davudov-token');
 }
