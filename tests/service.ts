@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
-import { codeRoot, killTree, splitLines } from '#common';
+import { codeRoot, killTree, parseJson, splitLines } from '#common';
 import { freePort, tempDir } from './support.ts';
 
 export interface ServiceReply {
@@ -90,7 +90,7 @@ export function asking(url: string): Pick<TestService, 'get' | 'send'> {
       redirect: 'manual',
     });
     const text = await reply.text();
-    const answer = { status: reply.status, body: /^[{[]/.test(text) ? JSON.parse(text) : text };
+    const answer = { status: reply.status, body: /^[{[]/.test(text) ? (parseJson(text) ?? text) : text };
     // not enumerable, so that a test compares status and body at once
     return Object.defineProperty(answer, 'headers', { value: reply.headers }) as ServiceReply;
   };
