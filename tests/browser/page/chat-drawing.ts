@@ -1,7 +1,10 @@
 import { render } from 'lit';
+import { MOCK_BASE } from '../../../apps/web/pages/chat/chat-api.ts';
 import * as messages from '../../../apps/web/pages/chat/messages/index.ts';
+import { findGateway } from '../../../apps/web/pages/data/gateway.ts';
 
 // Stands in for the chat page's own script, so that a test can say what is drawn.
+findGateway(MOCK_BASE);
 
 const list = document.getElementById('msgs')!;
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));

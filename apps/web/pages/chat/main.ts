@@ -1,5 +1,8 @@
 import '../client/page.ts';
 import { store } from '#kit';
+import { findGateway } from '../data/gateway.ts';
+import { MOCK_BASE } from './chat-api.ts';
+import { isSessionId, S, setSession } from './chat-state.ts';
 import { $, refocus } from './messages/index.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
 import { initDock } from './screen/dock.ts';
@@ -8,13 +11,13 @@ import { showRuntimeState } from './screen/runtime-badge.ts';
 import { bindSuggestions, renderEmptyState } from './screen/suggestions.ts';
 import { bindTurnActions } from './screen/turn-buttons.ts';
 import { cacheKeyFor, readCache } from './turns/chat-cache.ts';
-import { pumpQueue, send, sendText } from './turns/chat-composer.ts';
 import { addHistoryDivider, renderCached, settleHistory, switchSession } from './turns/chat-history.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
-import { clearQueueStore } from './turns/chat-queue.ts';
-import { isSessionId, S, setSession } from './turns/chat-state.ts';
+import { pumpQueue, send, sendText } from './turns/composer.ts';
+import { clearQueueStore } from './turns/queue.ts';
 import { initQueueUi } from './turns/queue-tray.ts';
 
+findGateway(MOCK_BASE);
 const address = new URLSearchParams(location.search);
 const asked = address.get('session') ?? '';
 const question = takeQuestion();

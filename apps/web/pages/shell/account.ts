@@ -2,7 +2,8 @@ import { html } from 'lit';
 import { withoutSlash } from '#common/text';
 import { layer } from '#kit';
 import { desktopBridge, t } from '../client/index.ts';
-import { api } from './api.ts';
+import { accountStatus } from '../data/accounts.ts';
+import { serviceSettings } from '../data/services.ts';
 import { $ } from './dom.ts';
 import { go } from './navigate.ts';
 import type { View } from './views.ts';
@@ -23,8 +24,8 @@ export function bindAccount(): void {
 
 /** Reads who is signed in. The client works without an account. */
 export async function loadAccount(): Promise<void> {
-  const reply = await api('/auth/status');
-  if (reply.ok) name = String(reply.data?.currentUser ?? '');
+  const reply = await accountStatus();
+  if (reply.ok) name = reply.data.currentUser ?? '';
   paintAccount();
 }
 
@@ -57,8 +58,8 @@ function openMenu(): void {
 
 /** The market's back office signs in by itself: it gets an address and nothing else. */
 async function openMarketConsole(): Promise<void> {
-  const services = await api('/services');
-  const base = withoutSlash(String(services.data?.center?.base ?? ''));
+  const services = await serviceSettings();
+  const base = withoutSlash(services.data?.center.base ?? '');
   const address = new URL(`${base}/market/console/`, location.href).href;
   const bridge = desktopBridge();
   if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');

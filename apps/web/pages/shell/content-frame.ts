@@ -1,21 +1,29 @@
 import { quoted, t } from '../client/index.ts';
 import { $ } from './dom.ts';
-import { go, shown } from './navigate.ts';
-import { hearCommandKeys } from './shortcuts.ts';
 import { isView, VIEWS } from './views.ts';
 
-/** The page under way is a new chat: the cursor belongs into its message box, unless the user has gone elsewhere. */
+interface FrameHooks {
+  /** Gets each page that can be reached, to hear its keys. */
+  loaded(page: Document): void;
+  /** The user wants to leave a page that is not there. */
+  back(): void;
+}
+
+/** What the frame was told to show: a view, `help` or `about`. */
+let shown = '';
+/** It is a new chat: the cursor belongs into its message box, unless the user has gone elsewhere. */
 let toWrite = false;
 
 /** Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page. */
-export function loadPage(address: string, write = false): void {
+export function loadPage(address: string, name: string, write = false): void {
+  shown = name;
   toWrite = write;
   $('frameNote').hidden = true;
   $('frameLoading').hidden = false;
   $<HTMLIFrameElement>('frame').contentWindow?.location.replace(new URL(address, location.href));
 }
 
-export function watchContentFrame(): void {
+export function watchContentFrame({ loaded, back }: FrameHooks): void {
   const frame = $<HTMLIFrameElement>('frame');
   frame.addEventListener('load', () => {
     const page = documentOf(frame);
@@ -24,11 +32,11 @@ export function watchContentFrame(): void {
     $('frameNoteText').textContent = fault;
     $('frameNote').hidden = !fault;
     if (fault) page?.body?.replaceChildren(); // the bare text would show while the next page loads
-    if (page) hearCommandKeys(page);
+    if (page) loaded(page);
     else frame.blur(); // keys pressed in there would be lost
     if (toWrite && !document.activeElement?.closest('input, dialog')) page?.getElementById('input')?.focus();
   });
-  $('frameNoteBack').addEventListener('click', () => go('chat'));
+  $('frameNoteBack').addEventListener('click', back);
 }
 
 /** Null for a page of another origin, which nobody here can read, and for the browser's own error page. */
@@ -42,13 +50,13 @@ function documentOf(frame: HTMLIFrameElement): Document | null {
 
 /** A page that is not there yet, or a service that is not set up, answers with bare text: say it in the client's own way. */
 function faultOf(page: Document | null): string {
-  if (shown.loaded === 'market') {
+  if (shown === 'market') {
     if (!page || page.contentType === 'text/html') return '';
     const unset = page.body?.textContent?.includes('bad upstream url');
     return t(unset ? '还没有设置应用市场的地址。可以在「设置」里填写。' : '应用市场现在连不上，稍后再试。');
   }
   if (!page) return t('页面现在打不开，稍后再试。');
   if (page.contentType === 'text/html') return '';
-  const title = isView(shown.loaded) ? t(VIEWS[shown.loaded].title) : '';
+  const title = isView(shown) ? t(VIEWS[shown].title) : '';
   return `${title && quoted(title)}${t('这个页面还没有开放，会随以后的版本提供。')}`;
 }

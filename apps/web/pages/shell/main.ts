@@ -1,18 +1,20 @@
 import '../client/page.ts';
-import { onMessage } from '#kit';
+import { mount, onMessage } from '#kit';
 import { desktopBridge, t } from '../client/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
 import { $ } from './dom.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
-import { paintNavigation } from './navigation.ts';
+import { navigation } from './navigation.ts';
 import { openPalette } from './palette.ts';
 import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
 import { bindListKeys } from './sessions/focus.ts';
 import { renderSessions, setChatBusy, startSessions } from './sessions/list.ts';
-import { paintSessions } from './sessions/paint.ts';
-import { bindShortcuts, openShortcuts } from './shortcuts.ts';
+import { paintSessions } from './sessions/list-state.ts';
+import { showSessions } from './sessions/paint.ts';
+import { bindShortcuts, hearCommandKeys } from './shortcuts.ts';
+import { openShortcuts } from './shortcuts-dialog.ts';
 import { initSideSplitter } from './splitter.ts';
 import { loadModels, loadVersion, paintStatus, refreshStatus } from './status.ts';
 import { initSysMenu } from './sys-menu.ts';
@@ -21,8 +23,10 @@ import { isView, type View } from './views.ts';
 const STATUS_MS = 30_000;
 
 initSideSplitter();
-watchContentFrame();
+watchContentFrame({ loaded: hearCommandKeys, back: () => go('chat') });
 go(startView(), true); // first of all: everything else may take its time
+const paintNavigation = mount($('navigation'), navigation);
+showSessions();
 paintChrome();
 initSysMenu();
 bindAccount();
@@ -36,8 +40,8 @@ document.addEventListener('davudov:prefs', paintChrome);
 desktopBridge()?.notify?.onOpen?.((id) => {
   if (id) openSession(id);
 });
-startSessions(askGateway);
-askGateway();
+startSessions(refreshChrome);
+refreshChrome();
 setInterval(refreshStatus, STATUS_MS);
 onNavigate(() => {
   paintNavigation();
@@ -68,12 +72,12 @@ function listenToPages(): void {
   onMessage('davudov:sessions-cleared', () => void renderSessions());
   onMessage('davudov:config-changed', () => {
     shown.loaded = '';
-    askGateway();
+    refreshChrome();
   });
 }
 
 /** Reads anew what the frame says of the gateway: it has come back, or was set up differently. */
-function askGateway(): void {
+function refreshChrome(): void {
   void refreshStatus();
   void loadModels();
   void loadVersion();

@@ -113,5 +113,5 @@ function paintToolbar(view: string): void {
 
 function load(address: string, name: string, write = false): void {
   shown.loaded = name;
-  loadPage(address, write);
+  loadPage(address, name, write);
 }

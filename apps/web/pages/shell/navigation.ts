@@ -1,9 +1,8 @@
-import { html, render, type TemplateResult } from 'lit';
+import { html, type TemplateResult } from 'lit';
 import { type IconName, icon } from '#kit';
-import { t } from '../client/index.ts';
-import { $ } from './dom.ts';
+import { PAGE_ORDER, t } from '../client/index.ts';
 import { go, shown } from './navigate.ts';
-import { PAGE_ORDER, VIEWS, type View } from './views.ts';
+import { VIEWS, type View } from './views.ts';
 
 const GROUPS: { name: string; places: [View, IconName][] }[] = [
   { name: '工作', places: [['chat', 'chat']] },
@@ -19,11 +18,8 @@ const GROUPS: { name: string; places: [View, IconName][] }[] = [
 ];
 
 /** The side column's navigation, with the place marked that the user is in. */
-export function paintNavigation(): void {
-  render(
-    GROUPS.map(({ name, places }) => html`<p class="group">${t(name)}</p>${places.map(place)}`),
-    $('navigation'),
-  );
+export function navigation(): TemplateResult[] {
+  return GROUPS.map(({ name, places }) => html`<p class="group">${t(name)}</p>${places.map(place)}`);
 }
 
 function place([view, drawing]: [View, IconName]): TemplateResult {

@@ -1,10 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, layer } from '#kit';
-import { t } from '../client/index.ts';
+import { PAGE_ORDER, t } from '../client/index.ts';
 import { go, openSession, startNewChat } from './navigate.ts';
 import { list } from './sessions/list-state.ts';
-import { openShortcuts } from './shortcuts.ts';
-import { PAGE_ORDER, VIEWS, type View } from './views.ts';
+import { openShortcuts } from './shortcuts-dialog.ts';
+import { VIEWS, type View } from './views.ts';
 
 interface Entry {
   label: string;

@@ -1,6 +1,8 @@
 import { latest } from '#kit';
 import { t } from '../client/index.ts';
-import { api } from './api.ts';
+import { aboutInfo } from '../data/about.ts';
+import { chatHealth } from '../data/chat.ts';
+import { modelList } from '../data/models.ts';
 import { $ } from './dom.ts';
 
 type Light = 'on' | 'warn' | 'bad';
@@ -19,33 +21,33 @@ const newest = latest();
 /** Reads whether the local side can work, and says so in the title bar and at the foot of the side column. */
 export async function refreshStatus(): Promise<void> {
   const signal = newest();
-  const reply = await api('/chat/health', { signal });
+  const reply = await chatHealth(signal);
   if (signal.aborted) return;
   if (!reply.ok) {
     Object.assign(status, { light: 'bad', text: '本地服务未响应', hint: '', runtime: '本地服务未响应' });
     return paintStatus();
   }
-  const { apiKeyConfigured, dshSource, dshBundled, model, tools } = reply.data ?? {};
+  const { apiKeyConfigured, dshSource, dshBundled, model, tools } = reply.data;
   const ready = Boolean(apiKeyConfigured && dshSource);
   const runtime = dshBundled ? '随包运行时' : '本机运行时';
   status.model = model || status.model;
   status.light = ready ? 'on' : 'bad';
   status.text = ready ? `就绪 · ${runtime}` : '未就绪（请到「模型与密钥」填 Key）';
-  status.hint = ready ? `工具 ${tools?.length ?? 0}` : '模型密钥未配置';
+  status.hint = ready ? `工具 ${tools.length}` : '模型密钥未配置';
   status.runtime = ready ? runtime : '运行时未就绪';
   paintStatus();
 }
 
 /** The model that turns run with now. */
 export async function loadModels(): Promise<void> {
-  const reply = await api('/models');
-  const current = reply.data?.current || (await api('/chat/health')).data?.model;
+  const reply = await modelList();
+  const current = reply.data?.current || (await chatHealth()).data?.model;
   status.model = current || status.model;
   paintStatus();
 }
 
 export async function loadVersion(): Promise<void> {
-  const reply = await api('/about');
+  const reply = await aboutInfo();
   status.version = reply.data?.version || status.version;
   paintStatus();
 }

@@ -3,7 +3,7 @@ import { layer } from '#kit';
 import { desktopBridge, t } from '../client/index.ts';
 import { $ } from './dom.ts';
 import { openMenuPage } from './navigate.ts';
-import { openShortcuts } from './shortcuts.ts';
+import { openShortcuts } from './shortcuts-dialog.ts';
 
 interface Entry {
   label: string;

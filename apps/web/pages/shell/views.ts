@@ -20,9 +20,6 @@ export const VIEWS = {
 
 export type View = keyof typeof VIEWS;
 
-/** The views in the order of Ctrl+1 … Ctrl+7. */
-export const PAGE_ORDER: View[] = ['chat', 'mydata', 'env', 'market', 'selfcheck', 'settings', 'model'];
-
 export function isView(name: string | null): name is View {
   return name !== null && Object.hasOwn(VIEWS, name);
 }

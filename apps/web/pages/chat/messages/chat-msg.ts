@@ -1,20 +1,13 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { clockTime, monthAndDay, toast } from '#kit';
-import { MOCK_BASE } from '../turns/chat-api.ts';
+import { uploadUrl } from '../../data/uploads.ts';
+import type { MessageAttachment } from '../records.ts';
+import { showAnswer } from './artifacts/artifact-list.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
-import { showAnswer } from './artifacts/chat-artifacts.ts';
 import { $, followEnd, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
 
 export type BubbleRole = 'user' | 'bot';
-
-/** A file of the user's: the last part of `relPath` is the name under which the gateway serves it. */
-export interface MessageAttachment {
-  name: string;
-  /** `image`, `video`, or anything else for a plain file. */
-  kind: string;
-  relPath: string;
-}
 
 /** Appends a bubble to the conversation and shows it. */
 export function addMsg(...message: Parameters<typeof newMsg>): HTMLElement {
@@ -87,7 +80,7 @@ function userHtml(text: string, attachments: MessageAttachment[]): TemplateResul
 }
 
 function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult {
-  const address = `${MOCK_BASE()}/uploads/${encodeURIComponent(relPath.split('/').at(-1)!)}`;
+  const address = uploadUrl(relPath.split('/').at(-1)!);
   if (kind === 'image') {
     return html`<a class="att-image" href=${address} target="_blank" rel="noopener">
       <img loading="lazy" alt=${name} src=${address} />

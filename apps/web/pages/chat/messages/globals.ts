@@ -14,7 +14,7 @@ import {
   timelineFromEvents,
   traceJson,
 } from './steps/chat-runview.ts';
-import { runViewHtml, stepDetailHtml, stepsHtml } from './steps/chat-steps.ts';
+import { runViewHtml, stepDetailHtml, stepsHtml } from './steps/step-rows.ts';
 import {
   clip,
   displayOf,

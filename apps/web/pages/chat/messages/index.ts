@@ -1,8 +1,7 @@
 import './globals.ts';
 
-export { artUrl } from './artifacts/artifact-actions.ts';
+export { mdArgs, mergeArts } from './artifacts/artifact-list.ts';
 export type { ArtifactInput } from './artifacts/artifact-records.ts';
-export { mdArgs, mergeArts } from './artifacts/chat-artifacts.ts';
 export { normalizeQuestion, type PanelQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, closeAskPanel, onAskDone, openAskPanel } from './ask/chat-panel.ts';
 export { fileToB64, fmtSize, fmtTok, friendlyError, imageNameOf, relTime } from './chat-fmt.ts';
@@ -11,7 +10,6 @@ export {
   addMsg,
   addNotice,
   type BubbleRole,
-  type MessageAttachment,
   msgHead,
   newMsg,
 } from './chat-msg.ts';
@@ -28,5 +26,5 @@ export {
   timelineFromEvents,
   traceJson,
 } from './steps/chat-runview.ts';
-export { runTextHintMaybe, runViewHtml, stepsHtml } from './steps/chat-steps.ts';
+export { runTextHintMaybe, runViewHtml, stepsHtml } from './steps/step-rows.ts';
 export { elapsedText, stepText } from './steps/step-texts.ts';

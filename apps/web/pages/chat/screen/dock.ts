@@ -1,6 +1,7 @@
-import { request, store } from '#kit';
+import { store } from '#kit';
+import { splitter } from '../../client/index.ts';
+import { accountStatus } from '../../data/accounts.ts';
 import { $ } from '../messages/index.ts';
-import { MOCK_BASE } from '../turns/chat-api.ts';
 
 const OPEN_KEY = 'davudov.panel';
 const WIDTH_KEY = 'davudov.sideWidth';
@@ -37,42 +38,24 @@ function applyPanel(): void {
 }
 
 async function initWidth(): Promise<void> {
-  const reply = await request(`${MOCK_BASE()}/auth/status`);
-  const user = reply.data?.currentUser;
+  const border = $('splitter');
+  if (!border) return;
+  const user = (await accountStatus()).data?.currentUser;
   const key = user ? `${WIDTH_KEY}:${user}` : WIDTH_KEY;
-  let wanted = storedWidth(key) ?? storedWidth(WIDTH_KEY) ?? WIDTH.usual;
-  const paint = () => document.body.style.setProperty('--dock-width', `${clamp(wanted)}px`);
-  const setWidth = (width: number) => {
-    wanted = clamp(width);
-    paint();
-  };
-  paint();
-  window.addEventListener('resize', paint); // the user's own width comes back when there is room again
-  const splitter = $('splitter');
-  splitter?.addEventListener('pointerdown', (event) => {
-    event.preventDefault();
-    splitter.setPointerCapture(event.pointerId);
-    document.body.classList.add('resizing');
-    const move = (at: PointerEvent) => setWidth(document.body.getBoundingClientRect().right - at.clientX);
-    splitter.addEventListener('pointermove', move);
-    const release = () => {
-      splitter.removeEventListener('pointermove', move);
-      document.body.classList.remove('resizing');
-      store.set(key, String(wanted));
-    };
-    splitter.addEventListener('lostpointercapture', release, { once: true });
-  });
-  splitter?.addEventListener('dblclick', () => {
-    setWidth(WIDTH.usual);
-    store.set(key, String(wanted));
+  const most = () => Math.min(WIDTH.most, Math.round(innerWidth * 0.6));
+  splitter(border, {
+    ...WIDTH,
+    width: storedWidth(key) ?? storedWidth(WIDTH_KEY) ?? WIDTH.usual,
+    most,
+    room: most,
+    widthAt: (x) => document.body.getBoundingClientRect().right - x,
+    step: -16, // the dock is on the right
+    paint: (width) => document.body.style.setProperty('--dock-width', `${width}px`),
+    keep: (width) => store.set(key, String(width)),
   });
 }
 
 function storedWidth(key: string): number | undefined {
   const width = Number(store.get(key));
   return width >= WIDTH.least ? width : undefined;
-}
-
-function clamp(width: number): number {
-  return Math.round(Math.max(WIDTH.least, Math.min(width, WIDTH.most, innerWidth * 0.6)));
 }

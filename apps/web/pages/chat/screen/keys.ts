@@ -1,8 +1,7 @@
 import { type ShellMessage, tellShell } from '#kit';
+import { commandOf } from '../../client/index.ts';
 import { $ } from '../messages/index.ts';
-import { send } from '../turns/chat-composer.ts';
-
-const VIEWS = ['chat', 'mydata', 'env', 'market', 'selfcheck', 'settings', 'model'];
+import { send } from '../turns/composer.ts';
 
 /** The frame page cannot hear keys that are pressed in here, so its shortcuts are passed on. */
 export function bindKeys(): void {
@@ -21,13 +20,7 @@ export function bindKeys(): void {
 }
 
 function shortcut(event: KeyboardEvent): ShellMessage | undefined {
-  const { key } = event;
-  if (key === '?' && !isTyping(event.target)) return { type: 'davudov:shortcuts' };
-  if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return undefined;
-  if (key.toLowerCase() === 'k') return { type: 'davudov:palette' };
-  if (key.toLowerCase() === 'n') return { type: 'davudov:new-session' };
-  const view = /^[1-7]$/.test(key) ? VIEWS[Number(key) - 1] : undefined;
-  return view ? { type: 'davudov:goto', view } : undefined;
+  return event.key === '?' && !isTyping(event.target) ? { type: 'davudov:shortcuts' } : commandOf(event);
 }
 
 function isTyping(target: EventTarget | null): boolean {

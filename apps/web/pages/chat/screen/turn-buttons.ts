@@ -1,6 +1,6 @@
 import { $ } from '../messages/index.ts';
-import { sendAgain } from '../turns/chat-composer.ts';
 import { attachJob } from '../turns/chat-job.ts';
+import { sendAgain } from '../turns/composer.ts';
 import { TURN_ACTION, type TurnAction } from '../turns/run-outcome.ts';
 
 /** Does what the buttons under an ended turn ask for. */

@@ -1,6 +1,6 @@
 import type { ArtifactRecord } from '#contracts/chat';
 import { store } from '#kit';
-import { sessionKey } from './chat-state.ts';
+import { sessionKey } from '../chat-state.ts';
 
 /**
  * One message as the page said or heard it. The cache keeps what the gateway may never have stored, so that a question

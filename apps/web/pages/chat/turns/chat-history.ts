@@ -1,6 +1,7 @@
-import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
-import { failureText, request } from '#kit';
+import { failureText } from '#kit';
+import { sessionHistory } from '../../data/sessions.ts';
+import { historyState, setSession } from '../chat-state.ts';
 import {
   $,
   addMsg,
@@ -8,32 +9,13 @@ import {
   clearAskNotices,
   followEnd,
   friendlyError,
-  type MessageAttachment,
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
-import { MOCK_BASE } from './chat-api.ts';
+import type { HistoryRow } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
-import { announce } from './chat-session.ts';
-import { historyState, setSession } from './chat-state.ts';
 import { CUT_OFF, offerRetry } from './run-outcome.ts';
-
-/** One bubble of the history. Answers that followed one another in one turn make one row. */
-export interface HistoryRow {
-  role: 'user' | 'bot';
-  text: string;
-  atts: MessageAttachment[];
-  arts: ArtifactRecord[];
-  status: 'ok' | 'failed' | 'cancelled' | 'running';
-  plan: boolean;
-  error: string;
-  turnIds: string[];
-  trace: TraceStep[];
-  source: 'schedule' | '';
-  goal?: { goalId: string; round: number };
-  /** When it was said; 0 when nobody wrote that down. */
-  at: number;
-}
+import { announce } from './session.ts';
 
 const CACHED_QUESTIONS = 20;
 const ROWS_AT_ONCE = 40;
@@ -82,7 +64,7 @@ function drawMissingQuestions(cached: ChatCacheEntry[]): void {
 
 /** Draws the stored history and tells whether it came from the chat database or from session files. */
 async function renderHistory(id: string): Promise<SessionReplay['source']> {
-  const reply = await request<SessionReplay>(`${MOCK_BASE()}/sessions/${encodeURIComponent(id)}`);
+  const reply = await sessionHistory(id);
   if (!reply.body) throw new Error(failureText(reply));
   clearMessages();
   const merged = mergeHistory(reply.data?.messages ?? []);

@@ -1,14 +1,14 @@
 import type { ChatStreamEvent, DoneEvent, JobSummary } from '#contracts/chat';
-import { failureText, readEvents, request } from '#kit';
+import { failureText } from '#kit';
+import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } from '../../data/chat.ts';
+import { historyState, S } from '../chat-state.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
-import { MOCK_BASE } from './chat-api.ts';
-import { enterBusy, leaveBusy } from './chat-busy.ts';
+import { enterBusy, leaveBusy } from './busy.ts';
 import { lastQuestion } from './chat-history.ts';
-import { pauseQueue } from './chat-queue.ts';
-import { RunView } from './chat-run.ts';
-import { adoptSession } from './chat-session.ts';
-import { historyState, S } from './chat-state.ts';
-import { CUT_OFF, type RunInfo } from './run-outcome.ts';
+import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
+import { pauseQueue } from './queue.ts';
+import { CUT_OFF, fail, finish, type RunInfo } from './run-outcome.ts';
+import { adoptSession } from './session.ts';
 
 // A turn outlives its connection: on the gateway it is a job that keeps its events. Only a `done` event, or a job that
 // has ended, ends a bubble; a lost connection never does.
@@ -17,13 +17,10 @@ const POLL_MS = 1000;
 const RECONNECTS = 30;
 const DRAIN_MS = 2500;
 const NAMING_MS = 3000;
-const CANCEL_MS = 5000;
 
 /** Why the user's stop closed a connection: the gateway has ended the turn, or it could not be told to. */
 const STOPPED = 'stopped';
 const UNHEARD = 'unheard';
-
-const jobUrl = (id: string, rest = '') => `${MOCK_BASE()}/chat/jobs/${encodeURIComponent(id)}${rest}`;
 
 /** Ends early when the signal is given. */
 function sleep(ms: number, signal?: AbortSignal): Promise<void> {
@@ -42,9 +39,9 @@ interface JobReply {
   gone: boolean;
 }
 
-async function fetchJobSummary(id: string, options: { snapshot?: boolean } = {}): Promise<JobReply> {
-  const reply = await request(jobUrl(id, options.snapshot ? '?snapshot=1' : ''), { cache: 'no-store' });
-  const job: JobSummary | null = reply.ok ? (reply.data?.job ?? null) : null;
+async function readJob(id: string, options?: { snapshot: boolean }): Promise<JobReply> {
+  const reply = await fetchJobSummary(id, options);
+  const job = (reply.ok && reply.data?.job) || null;
   return { job, error: job ? '' : reply.ok ? 'bad_response' : failureText(reply), gone: reply.status === 404 };
 }
 
@@ -56,9 +53,9 @@ export async function attachJob(view: RunView): Promise<void> {
   S.abortCtrl = abort;
   S.activeJobId = view.jobId;
   try {
-    const { job, error, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
+    const { job, error, gone } = await readJob(view.jobId, { snapshot: true });
     if (gone) endLost(view);
-    else if (!job) view.fail(`接回失败：${error}`, jobUrl(view.jobId));
+    else if (!job) fail(view, `接回失败：${error}`, `/chat/jobs/${view.jobId}`);
     else if (job.status === 'running') await follow(view, job, abort);
     else await finishEnded(view, job);
   } finally {
@@ -80,7 +77,7 @@ export function onJobOver(next: () => void): void {
 
 /** The job went down with the gateway. The turn can be sent again. */
 function endLost(view: RunView): void {
-  view.finish(false, { answer: view.answer, error: CUT_OFF });
+  finish(view, false, { answer: view.answer, error: CUT_OFF });
 }
 
 async function follow(view: RunView, job: JobSummary, abort: AbortController): Promise<void> {
@@ -124,7 +121,7 @@ function watchStatus(view: RunView, abort: AbortController): StatusWatch {
   const watch: StatusWatch = { timer: 0, ended: null };
   watch.timer = window.setInterval(async () => {
     if (view.done) return;
-    const { job } = await fetchJobSummary(view.jobId);
+    const { job } = await readJob(view.jobId);
     if (!job || job.status === 'running') return;
     watch.ended = job;
     abort.abort();
@@ -134,41 +131,38 @@ function watchStatus(view: RunView, abort: AbortController): StatusWatch {
 
 async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, watch: StatusWatch): Promise<void> {
   for (let attempt = 1; attempt <= RECONNECTS; attempt++) {
-    await streamJobEvents(view, liveFrom, signal);
+    await showEvents(view, liveFrom, signal);
     if (view.done) return;
     if (watch.ended) return finishEnded(view, watch.ended);
     if (signal.aborted) return endClosed(view, signal.reason);
     view.reconnecting(attempt);
     await sleep(Math.min(1000 * attempt, 5000), signal);
-    const { job, gone } = await fetchJobSummary(view.jobId, { snapshot: true });
+    const { job, gone } = await readJob(view.jobId, { snapshot: true });
     if (gone) return endLost(view);
     if (!job) continue;
     if (job.status !== 'running') return finishEnded(view, job);
     showPhase(view, job);
     if (lostEvents(view, job)) seed(view, job);
   }
-  view.fail('重连超时：后台任务仍在运行，稍后刷新本页即可继续查看');
+  fail(view, '重连超时：后台任务仍在运行，稍后刷新本页即可继续查看');
 }
 
 /** Ends a bubble whose connection the user's stop has closed. */
 export function endClosed(view: RunView, reason: unknown): void {
-  if (reason === UNHEARD) view.fail('没能停止：网关没有回应，任务可能仍在运行');
-  else view.finish(false, { error: 'cancelled', elapsedMs: view.elapsed() });
+  if (reason === UNHEARD) fail(view, '没能停止：网关没有回应，任务可能仍在运行');
+  else finish(view, false, { error: 'cancelled', elapsedMs: view.elapsed() });
 }
 
 /** Reads a job's events from the last one drawn; those up to `liveFrom` happened before the page came. */
-async function streamJobEvents(view: RunView, liveFrom: number, signal: AbortSignal): Promise<void> {
+async function showEvents(view: RunView, liveFrom: number, signal: AbortSignal): Promise<void> {
   const take = (event: ChatStreamEvent) => {
     if (event.kind === 'done') {
       adoptSession(event.sessionId);
-      view.finish(event.ok, infoOf(event));
+      finish(view, event.ok, infoOf(event));
     } else if (event.kind === 'session') adoptSession(event.sessionId);
-    else view.apply(event, event.seq <= liveFrom);
+    else applyRunEvent(view, event, event.seq <= liveFrom);
   };
-  await readEvents<ChatStreamEvent>(jobUrl(view.jobId, `/events?from=${view.lastSeq}`), take, {
-    signal,
-    cache: 'no-store',
-  });
+  await streamJobEvents(view.jobId, view.lastSeq, signal, take);
 }
 
 /** What a `done` event says about its turn, as the bubble shows it. */
@@ -179,12 +173,12 @@ export function infoOf(event: DoneEvent & { seq?: number }): RunInfo {
 
 /** An ended job still hands out its last events, `done` among them as a rule; otherwise its summary tells the end. */
 async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
-  await streamJobEvents(view, Number.POSITIVE_INFINITY, AbortSignal.timeout(DRAIN_MS));
+  await showEvents(view, Number.POSITIVE_INFINITY, AbortSignal.timeout(DRAIN_MS));
   if (view.done) return;
-  const whole = (await fetchJobSummary(view.jobId, { snapshot: true })).job ?? job;
+  const whole = (await readJob(view.jobId, { snapshot: true })).job ?? job;
   if (view.lastSeq < whole.lastSeq) seed(view, whole);
   const error = job.status === 'done' ? '' : job.status === 'cancelled' ? 'cancelled' : `job_${job.status}`;
-  view.finish(job.status === 'done', { answer: view.answer, error, seq: job.lastSeq, elapsedMs: job.elapsedMs });
+  finish(view, job.status === 'done', { answer: view.answer, error, seq: job.lastSeq, elapsedMs: job.elapsedMs });
 }
 
 /**
@@ -193,18 +187,17 @@ async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
  */
 export async function maybeAttachRunningJob(): Promise<boolean> {
   if (!S.sessionId) return false;
-  const url = `${MOCK_BASE()}/chat/jobs/latest?sessionId=${encodeURIComponent(S.sessionId)}`;
-  const reply = await request(url, { cache: 'no-store' });
+  const reply = await latestJob(S.sessionId);
   if (!reply.ok) {
     console.warn(`[davudov] 无法查询后台任务：${failureText(reply)}`);
     addNotice(`无法查询后台任务：${failureText(reply)}（若任务其实在跑，完成后重进本会话即可看到结果）`);
     return true;
   }
-  const job: JobSummary | null = reply.data?.job ?? null;
+  const job = reply.data?.job;
   if (!job || (job.status !== 'running' && isStored(job))) return false;
   for (const bubble of document.querySelectorAll('#msgs .placeholder')) bubble.remove();
   removeCopy();
-  const view = new RunView('attach', job.startedAt);
+  const view = createRunView('attach', job.startedAt);
   view.jobId = job.id;
   const question = lastQuestion();
   if (question) view.sending = { do: 'send', turn: { text: question } };
@@ -235,11 +228,7 @@ export async function stopRun(): Promise<void> {
 export async function cancelCurrent(): Promise<void> {
   const connection = S.abortCtrl; // the next turn may begin before the gateway has answered
   const jobId = S.activeJobId || (await Promise.race([S.jobNamed, sleep(NAMING_MS)])) || '';
-  const reply = jobId
-    ? await request(jobUrl(jobId, '/cancel'), { method: 'POST', timeoutMs: CANCEL_MS })
-    : S.sessionId
-      ? await request(`${MOCK_BASE()}/chat/stop`, { body: { sessionId: S.sessionId }, timeoutMs: CANCEL_MS })
-      : null;
+  const reply = jobId ? await cancelJob(jobId) : S.sessionId ? await stopSession(S.sessionId) : null;
   const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
   connection?.abort(stopped ? STOPPED : UNHEARD);
   if (!reply || stopped) return;

@@ -1,18 +1,18 @@
-import { html, nothing, render, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import { mount } from '#kit';
 import { $, refocus } from '../messages/index.ts';
-import { interruptQueueItem, resumeQueue } from './chat-composer.ts';
+import type { QueueItem, SendQueue } from '../records.ts';
+import { interruptQueueItem, resumeQueue } from './composer.ts';
 import {
   clipText,
   currentQueue,
   moveQueueItemTop,
   onQueueChange,
-  type QueueItem,
   queueState,
   redrawQueue,
-  type SendQueue,
   takeQueueItem,
-} from './chat-queue.ts';
+} from './queue.ts';
 
 const CONFIRM_MS = 3000;
 
@@ -21,18 +21,15 @@ let confirming = '';
 let confirmTimer = 0;
 
 export function initQueueUi(): void {
-  onQueueChange(() => {
-    const tray = $('queueTray');
-    if (!tray) return;
+  const tray = $('queueTray');
+  if (!tray) return;
+  const draw = () => {
     const queue = currentQueue();
-    const held = tray.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     tray.hidden = queue.items.length === 0;
-    render(trayOf(queue), tray);
-    if (held?.isConnected)
-      held.focus(); // a row that changes its place loses the focus on the way
-    else refocus();
-  });
-  redrawQueue();
+    queueMicrotask(refocus); // the pressed button may be gone with its row
+    return trayOf(queue);
+  };
+  onQueueChange(mount(tray, draw));
 }
 
 function trayOf(queue: SendQueue): TemplateResult {

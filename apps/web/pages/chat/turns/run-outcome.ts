@@ -1,12 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { clockTime, tellShell } from '#kit';
+import { S } from '../chat-state.ts';
 import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN } from '../messages/index.ts';
+import type { Sending, SendPayload } from '../records.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
-import type { RunView } from './chat-run.ts';
-import type { Sending, SendPayload } from './chat-send.ts';
-import { announce } from './chat-session.ts';
-import { S } from './chat-state.ts';
+import type { RunView } from './run-view.ts';
+import { announce } from './session.ts';
 
 /** How a turn ended, from its `done` event or from the summary of a job that had already ended. */
 export interface RunInfo {
@@ -33,8 +33,25 @@ export type TurnAction =
 
 export const TURN_ACTION = 'turn-action';
 
+/** Ends a view with its turn's outcome. Whoever sees the end first does it: false when the view had already ended. */
+export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {
+  if (!view.end()) return false;
+  view.addStep({ kind: 'done', t: view.elapsed(), seq: info.seq });
+  showOutcome(view, ok, info);
+  view.completeAnswer();
+  return true;
+}
+
+/** Ends a view because its turn could not be followed any more. */
+export function fail(view: RunView, reason: string, detail = ''): void {
+  if (!view.end()) return;
+  showBrokenOff(view, reason);
+  view.completeAnswer();
+  console.warn(`[davudov] 接回后台任务失败：${reason}${detail ? ` — ${detail}` : ''}`);
+}
+
 /** Draws the end of a turn: its answer, how it went, and what the user can do now. */
-export function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
+function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
   if (info.artifacts?.length) {
     view.setArtifacts(info.artifacts);
     announce('artifacts-updated', { count: info.artifacts.length });
@@ -95,7 +112,7 @@ function showFailure(view: RunView, info: RunInfo): void {
 }
 
 /** The connection to the turn is gone for good; the turn itself may still run. */
-export function showBrokenOff(view: RunView, reason: string): void {
+function showBrokenOff(view: RunView, reason: string): void {
   const { bubble, jobId, sending } = view;
   view.setMark('failed');
   view.setStatus('接回失败');

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { ReplayMessage } from '#contracts/sessions';
-import { MOCK_BASE } from './chat-api.ts';
+import { MOCK_BASE } from '../chat-api.ts';
 import { readCache, writeCache } from './chat-cache.ts';
 import { mergeHistory } from './chat-history.ts';
 

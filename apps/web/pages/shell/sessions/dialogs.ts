@@ -2,13 +2,13 @@ import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
 import { failureText, type Reply } from '#kit';
 import { actionDialog, quoted, t } from '../../client/index.ts';
-import { api } from '../api.ts';
+import { createFolder, deleteSession, dissolveFolder, renameFolder, renameSession } from '../../data/sessions.ts';
 import { shown, startNewChat, takeTitle, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';
-import { list } from './list-state.ts';
+import { list, paintSessions } from './list-state.ts';
 import { sessError } from './move.ts';
-import { paintSessions, TITLE_MAX } from './paint.ts';
 
+export const TITLE_MAX = 60;
 const QUOTED_TITLE = 30;
 const FOLDER_NAME_MAX = 20;
 
@@ -21,13 +21,13 @@ export function askTitle(id: string): void {
     back: rowOf(id),
     run(value) {
       const title = cutUnits(value.trim(), TITLE_MAX);
-      return title ? renameSession(id, title) : null;
+      return title ? saveTitle(id, title) : null;
     },
   });
 }
 
-async function renameSession(id: string, title: string): Promise<string> {
-  const reply = await api(`/sessions/${encodeURIComponent(id)}/rename`, { body: { title } });
+async function saveTitle(id: string, title: string): Promise<string> {
+  const reply = await renameSession(id, title);
   if (reply.message === 'title_required') return t('标题不能为空');
   if (reply.status !== 200) return failure(reply, '重命名失败');
   takeTitle(id, title);
@@ -47,7 +47,7 @@ export function askDelete(id: string): void {
     busy: t('正在删除…'),
     back: rowOf(id),
     async run() {
-      const reply = await api(`/sessions/${encodeURIComponent(id)}`, { method: 'DELETE' });
+      const reply = await deleteSession(id);
       return reply.status === 200 ? '' : failure(reply, '删除失败');
     },
     done() {
@@ -75,7 +75,7 @@ export function askFolderName(folder?: ChatFolder): void {
 }
 
 async function saveFolder(name: string, folder?: ChatFolder): Promise<string> {
-  const reply = await api(folder ? `/folders/${encodeURIComponent(folder.id)}/rename` : '/folders', { body: { name } });
+  const reply = await (folder ? renameFolder(folder.id, name) : createFolder(name));
   if (reply.status !== 200) return failureText(reply, t('保存失败'), t('网关不可达，稍后再试'));
   void renderSessions();
   return '';
@@ -89,7 +89,7 @@ export function askDissolve(folder: ChatFolder): void {
     danger: true,
     busy: t('正在解散…'),
     async run() {
-      const reply = await api(`/folders/${encodeURIComponent(folder.id)}`, { method: 'DELETE' });
+      const reply = await dissolveFolder(folder.id);
       if (reply.status !== 200) return failureText(reply, t('解散失败'), t('网关不可达，稍后再试'));
       list.closed.delete(folder.id);
       sessError('');

@@ -1,6 +1,6 @@
 import { $ } from '../dom.ts';
+import { paintSessions } from './list-state.ts';
 import { moveSessionToFolder } from './move.ts';
-import { paintSessions } from './paint.ts';
 
 /** The session being dragged, and what it would fall into: a folder's id, empty for the root, null for nothing. */
 export const dragged = { session: '', over: null as string | null };
@@ -10,7 +10,7 @@ export const dragHandlers = {
     dragged.session = id;
     event.dataTransfer?.setData('text/plain', id);
     if (event.dataTransfer) event.dataTransfer.effectAllowed = 'move';
-    requestAnimationFrame(paintSessions); // the picture under the pointer is taken of the row as it was
+    paintSessions(); // with the next frame: the picture under the pointer is taken of the row as it was
   },
   end(): void {
     dragged.session = '';

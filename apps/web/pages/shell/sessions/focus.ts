@@ -15,17 +15,19 @@ export function bindListKeys(): void {
   });
 }
 
-/** Paints the list anew. When that moves or removes what has the focus, the focus stays with it or in its place. */
-export function keepFocus(paint: () => void): void {
+/** Called while the list is drawn anew. When that removes what has the focus, its place in the list gets the focus. */
+export function keepFocus(): void {
   const focused = document.activeElement as HTMLElement;
   const place = items().indexOf(focused);
-  paint();
-  if (place >= 0 && document.activeElement !== focused) {
-    const now = items();
-    const same = now.find((item) => item.dataset.session && item.dataset.session === focused.dataset.session);
-    (same ?? now[Math.min(place, now.length - 1)])?.focus({ preventScroll: true });
-  }
-  settleTabStop();
+  // By then the new rows stand, but nobody has seen them.
+  queueMicrotask(() => {
+    if (place >= 0 && document.activeElement !== focused) {
+      const now = items();
+      const same = now.find((item) => item.dataset.session && item.dataset.session === focused.dataset.session);
+      (same ?? now[Math.min(place, now.length - 1)])?.focus({ preventScroll: true });
+    }
+    settleTabStop();
+  });
 }
 
 function settleTabStop(): void {

@@ -14,6 +14,18 @@ export const list = {
   done: new Set<string>(),
 };
 
+let draw = () => {};
+
+/** Whoever shows the list draws it anew when `paintSessions` says that it has changed. */
+export function onListChange(redraw: () => void): void {
+  draw = redraw;
+}
+
+/** Shows the list as it was last fetched, and whatever this page has changed since. */
+export function paintSessions(): void {
+  draw();
+}
+
 /** Takes over an answer. `open` is the session that the user is looking at: it needs no mark. */
 export function takeList(data: Partial<SessionList> | undefined, query: string, open: string): void {
   const rows = (data?.sessions ?? []).map((row: SessionListRow & { sessionId?: string }) => ({

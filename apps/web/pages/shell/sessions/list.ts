@@ -1,10 +1,8 @@
-import type { SessionList } from '#contracts/sessions';
 import { latest } from '#kit';
-import { api } from '../api.ts';
+import { loadSessions } from '../../data/sessions.ts';
 import { $ } from '../dom.ts';
 import { shown, takeTitle, writeTitle } from '../navigate.ts';
-import { isRunning, list, takeList } from './list-state.ts';
-import { paintSessions } from './paint.ts';
+import { isRunning, list, paintSessions, takeList } from './list-state.ts';
 
 const SOME = 40;
 const ALL = 200;
@@ -28,9 +26,8 @@ export async function renderSessions(): Promise<void> {
   const signal = newest();
   const query = $<HTMLInputElement>('sessSearch').value.trim();
   const limit = query || list.folders.length ? ALL : SOME;
-  const search = query ? `&q=${encodeURIComponent(query)}` : '';
   asking++;
-  const reply = await api<SessionList>(`/sessions?limit=${limit}${search}`, { signal });
+  const reply = await loadSessions(limit, query, signal);
   asking--;
   if (signal.aborted) return;
   const turned = reply.ok === (list.state === 'unavailable');

@@ -1,6 +1,6 @@
 import { failureText } from '#kit';
 import { t } from '../../client/index.ts';
-import { api } from '../api.ts';
+import { moveSession } from '../../data/sessions.ts';
 import { $ } from '../dom.ts';
 import { renderSessions } from './list.ts';
 import { list } from './list-state.ts';
@@ -11,7 +11,7 @@ let timer: number | undefined;
 /** Puts a session into a folder; the empty id takes it back to the root. */
 export async function moveSessionToFolder(id: string, folderId: string): Promise<void> {
   if ((list.rows.find((row) => row.id === id)?.folderId || '') === folderId) return;
-  const reply = await api(`/sessions/${encodeURIComponent(id)}/folder`, { body: { folderId: folderId || null } });
+  const reply = await moveSession(id, folderId);
   if (reply.status !== 200) {
     sessError(failureText(reply, t('移动失败'), t('网关不可达，会话没有移动')));
     return;

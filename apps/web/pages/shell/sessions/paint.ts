@@ -1,30 +1,33 @@
-import { html, nothing, render, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { cutUnits } from '#common/text';
 import type { ChatFolder, SessionListRow } from '#contracts/sessions';
-import { type IconName, icon } from '#kit';
+import { type IconName, icon, mount } from '#kit';
 import { t } from '../../client/index.ts';
 import { $ } from '../dom.ts';
 import { openSession, shown } from '../navigate.ts';
-import { askDelete, askDissolve, askFolderName, askTitle } from './dialogs.ts';
+import { askDelete, askDissolve, askFolderName, askTitle, TITLE_MAX } from './dialogs.ts';
 import { dragged, dragHandlers } from './drag.ts';
 import { keepFocus } from './focus.ts';
 import { renderSessions } from './list.ts';
-import { isRunning, isWaiting, list, rowsIn } from './list-state.ts';
+import { isRunning, isWaiting, list, onListChange, paintSessions, rowsIn } from './list-state.ts';
 import { openFolderMenu, openSessionMenu } from './menus.ts';
 import { relTime, shortElapsed } from './times.ts';
 
 const ROW_TITLE = 22;
-export const TITLE_MAX = 60;
 
-/** Paints the list as it was last fetched. Only what changed is touched: focus, scroll and a drag go on. */
-export function paintSessions(): void {
+/** Shows the list, and from then on each change of it. Only what changed is touched: focus, scroll and a drag go on. */
+export function showSessions(): void {
+  onListChange(mount($('sessionList'), draw));
+}
+
+function draw(): TemplateResult {
   const count = countLine();
   $('sessCount').textContent = count;
   $('sessCount').title = count;
-  const target = $('sessionList');
-  target.classList.toggle('over', dragged.over === '');
-  keepFocus(() => render(html`${sessions()} ${list.state === 'unavailable' ? unavailable() : nothing}`, target));
+  $('sessionList').classList.toggle('over', dragged.over === '');
+  keepFocus();
+  return html`${sessions()} ${list.state === 'unavailable' ? unavailable() : nothing}`;
 }
 
 function countLine(): string {

@@ -1,11 +1,5 @@
 import { toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
-import { MOCK_BASE } from '../../turns/chat-api.ts';
-
-/** The gateway serves a file by its id alone, never by a path. */
-export function artUrl(id: string, part: 'preview' | 'content'): string {
-  return `${MOCK_BASE()}/artifacts/${encodeURIComponent(id)}/${part}`;
-}
 
 export function revealArtifact(id: string): Promise<void> {
   return onDesktop('reveal', id, '网页形态不支持在本机文件夹中显示', '已在文件夹中显示', '定位失败');

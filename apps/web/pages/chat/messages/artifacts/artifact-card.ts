@@ -1,10 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { copyText, toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
+import { artUrl } from '../../../data/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
-import { artUrl, revealArtifact } from './artifact-actions.ts';
+import { revealArtifact } from './artifact-actions.ts';
+import { openArtifactPreview } from './artifact-preview.ts';
 import { type ArtifactCard, kindOf, SOURCES } from './artifact-records.ts';
-import { openArtifactPreview } from './chat-preview.ts';
 
 /** One file that a turn has made, with what can be done with it. */
 export function artItem(card: ArtifactCard): TemplateResult {

@@ -1,9 +1,9 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import type { AskAnswer } from '#contracts/chat';
 import { refocus } from '../conversation.ts';
 import {
   type AskAction,
-  type AskAnswer,
   type AskPanelState,
   answerPayload,
   initialState,

@@ -1,4 +1,4 @@
-import type { AskOption, AskQuestion } from '#contracts/chat';
+import type { AskAnswer, AskOption, AskQuestion } from '#contracts/chat';
 
 /** A question as the panel shows it. */
 export interface PanelQuestion {
@@ -36,13 +36,6 @@ export type AskAction =
   | { type: 'MOVE'; delta: number }
   | { type: 'TEXT'; text: string }
   | { type: 'ERROR'; message: string };
-
-/** `optionIndexes` counts from 1. */
-export interface AskAnswer {
-  qid: string;
-  optionIndexes: number[];
-  text: string;
-}
 
 const MOST_OPTIONS = 9; // one for each digit key
 

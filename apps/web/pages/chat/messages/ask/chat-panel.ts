@@ -1,12 +1,11 @@
-import type { AskDoneEvent, AskQuestion } from '#contracts/chat';
-import { request } from '#kit';
-import { MOCK_BASE } from '../../turns/chat-api.ts';
-import { askNoted, askSeen, S } from '../../turns/chat-state.ts';
+import type { AskAnswer, AskDoneEvent, AskQuestion } from '#contracts/chat';
+import { answerQuestion, skipQuestion } from '../../../data/chat.ts';
+import { askNoted, askSeen, S } from '../../chat-state.ts';
 import { addNotice } from '../chat-msg.ts';
 import { $, scrollToEnd } from '../conversation.ts';
-import { runTextHintMaybe } from '../steps/chat-steps.ts';
+import { runTextHintMaybe } from '../steps/step-rows.ts';
 import { type AskPanelController, mountAskPanel } from './ask-card.ts';
-import { type AskAnswer, normalizeQuestion, type PanelQuestion, selectionLabel } from './chat-askpanel.ts';
+import { normalizeQuestion, type PanelQuestion, selectionLabel } from './chat-askpanel.ts';
 
 /** The one panel of the page. A question lives on its job, so whoever puts the panel away loses nothing. */
 let panel: { jobId: string; controller: AskPanelController } | undefined;
@@ -42,7 +41,7 @@ export function closeAskPanel(): void {
 }
 
 async function submitAsk(jobId: string, answer: AskAnswer, question: PanelQuestion): Promise<void> {
-  const reply = await post(jobId, 'answer', answer);
+  const reply = await answerQuestion(jobOf(jobId), answer);
   if (!reply.status) {
     console.warn(`[davudov] 提交回答失败（网络）：${reply.message || reply.error}`);
     throw new Error('网络不通，回答没提交成功，请重试');
@@ -59,7 +58,7 @@ async function submitAsk(jobId: string, answer: AskAnswer, question: PanelQuesti
 }
 
 async function skipAsk(jobId: string, question: PanelQuestion): Promise<void> {
-  const reply = await post(jobId, 'skip', { qid: question.id });
+  const reply = await skipQuestion(jobOf(jobId), question.id);
   if (!reply.status) {
     console.warn(`[davudov] 跳过问题失败（网络）：${reply.message || reply.error}`);
     throw new Error('网络不通，没跳过成功，请重试');
@@ -69,10 +68,10 @@ async function skipAsk(jobId: string, question: PanelQuestion): Promise<void> {
   forget(question.id);
 }
 
-function post(jobId: string, action: 'answer' | 'skip', body: object) {
+function jobOf(jobId: string): string {
   const job = jobId || S.activeJobId;
   if (!job) throw new Error('不知道这个问题属于哪一轮任务');
-  return request(`${MOCK_BASE()}/chat/jobs/${encodeURIComponent(job)}/${action}`, { body, timeoutMs: 0 });
+  return job;
 }
 
 /** Closes the panel of a settled question and writes down, once, how it ended. */

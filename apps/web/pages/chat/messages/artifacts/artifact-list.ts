@@ -1,11 +1,11 @@
 import { html, nothing, render } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import { artUrl } from '../../../data/artifacts.ts';
 import { artRefResolver } from '../markdown/references.ts';
 import { type MdOptions, md } from '../markdown/render.ts';
-import { artUrl } from './artifact-actions.ts';
 import { artItem } from './artifact-card.ts';
+import { openArtifactPreview } from './artifact-preview.ts';
 import { type ArtifactCard, type ArtifactInput, dedupeArts, keyOf } from './artifact-records.ts';
-import { openArtifactPreview } from './chat-preview.ts';
 
 /** The files of a bot bubble: what its cards show. */
 interface Area {

@@ -1,7 +1,6 @@
+import type { AskQuestion } from '#contracts/chat';
 import { store } from '#kit';
-import type { PanelQuestion } from '../messages/index.ts';
-import type { HistoryRow } from './chat-history.ts';
-import type { SendQueue } from './chat-queue.ts';
+import type { HistoryRow, SendQueue } from './records.ts';
 
 const SESSION_KEY = 'davudov.session';
 
@@ -30,7 +29,7 @@ export const S = {
 /** What the last replay of the history drew. */
 export const historyState = { n: 0, merged: [] as HistoryRow[] };
 /** Questions by id, so that a replayed answer can name the option that the user chose. */
-export const askSeen = new Map<string, PanelQuestion>();
+export const askSeen = new Map<string, Pick<AskQuestion, 'options'>>();
 /** Questions whose answer already stands in the conversation. */
 export const askNoted = new Set<string>();
 /** Send queues by session id, or `new`. */

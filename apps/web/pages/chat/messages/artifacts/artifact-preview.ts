@@ -1,19 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, latest, layer } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
+import { artifactText, artUrl, type TextPage } from '../../../data/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { md } from '../markdown/render.ts';
-import { artUrl, openArtifactNative, revealArtifact } from './artifact-actions.ts';
+import { openArtifactNative, revealArtifact } from './artifact-actions.ts';
 import { type ArtifactCard, kindOf } from './artifact-records.ts';
 import { csvTable } from './csv.ts';
-
-/** Some lines of a text file, as the gateway hands them out. */
-interface TextPage {
-  text: string;
-  offset: number;
-  totalLines: number;
-  eof: boolean;
-}
 
 const ART_PAGE_LINES = 2000;
 
@@ -36,7 +29,7 @@ export function openArtifactPreview(card: ArtifactCard): void {
   const turnTo = async (offset: number) => {
     const signal = newest();
     show('正在加载…');
-    const page = await loadPage(card.id, offset, signal);
+    const page = await artifactText(card.id, { offset, limit: ART_PAGE_LINES }, signal);
     if (signal.aborted) return;
     if (typeof page === 'string') show(page);
     else show(pageHtml(card.kind, page.text), page);
@@ -74,21 +67,6 @@ function headHtml(card: ArtifactCard, close: () => void): TemplateResult {
     }
     <button type="button" class="small art-close" aria-label="关闭预览（Esc）" @click=${close}>关闭</button>
   </header>`;
-}
-
-/** A page of the file, or what to say instead. */
-async function loadPage(id: string, offset: number, signal: AbortSignal): Promise<TextPage | string> {
-  try {
-    const address = `${artUrl(id, 'preview')}?offset=${offset}&limit=${ART_PAGE_LINES}`;
-    const reply = await fetch(address, { signal });
-    const isJson = reply.headers.get('content-type')?.includes('json');
-    const content = isJson ? await reply.json() : await reply.text();
-    if (!reply.ok) return content.message || `预览失败（HTTP ${reply.status}）`;
-    if (!isJson) return { text: content, offset: 0, totalLines: 0, eof: true };
-    return { offset: 0, ...content, eof: content.eof !== false };
-  } catch (fault) {
-    return `预览失败：${(fault as Error).message || '网络不可达'}`;
-  }
 }
 
 function pageHtml(kind: string, text: string): unknown {

@@ -1,42 +1,9 @@
-import type { TurnRequest } from '#contracts/chat';
 import { tabStore } from '#kit';
-import { chatQueues, S, sessionKey } from './chat-state.ts';
+import { chatQueues, S, sessionKey } from '../chat-state.ts';
+import type { QueueItem, SendPayload, SendQueue } from '../records.ts';
 
 /** The queue holds a session's messages until the page is idle. Adding to a full one is refused, nothing is dropped. */
 export const QUEUE_LIMIT = 20;
-
-/** One message that waits. What it asks for is settled when it is made, whatever the page's switches say later. */
-export interface QueueItem {
-  id: string;
-  /** The words shown in the bubble and stored as the user's message. */
-  text: string;
-  /** Milliseconds since 1970. */
-  at: number;
-  /** Only a plan is asked for. */
-  plan?: boolean;
-  /** The approved plan that this message carries out. */
-  planContext?: string;
-  quote?: string;
-  quoteRole?: TurnRequest['quoteRole'];
-  /** The instruction for the model, where it differs from the shown words. */
-  prompt?: string;
-  goal?: { goalId: string; round?: number };
-  schedule?: ScheduleSource;
-}
-
-export interface ScheduleSource {
-  id: string;
-  name: string;
-  at: number;
-  missed: boolean;
-}
-
-export interface SendQueue {
-  /** Session id, or `new` while the gateway has not named the session. */
-  sid: string;
-  items: QueueItem[];
-  paused: boolean;
-}
 
 let drawTray = () => {};
 
@@ -60,11 +27,11 @@ export function currentQueue(key = sessionKey()): SendQueue {
 export const queuePaused = () => currentQueue().paused;
 export const queueFull = () => currentQueue().items.length >= QUEUE_LIMIT;
 /** A round that the user did not type: it is never taken for a message sent twice. */
-export const isProgrammatic = (item: Partial<QueueItem>) => Boolean(item.prompt || item.goal || item.schedule);
+export const isProgrammatic = (item: SendPayload) => Boolean(item.prompt || item.goal || item.schedule);
 
 let made = 0;
 
-export function enqueue(item: Omit<QueueItem, 'id' | 'at'>): void {
+export function enqueue(item: SendPayload): void {
   const id = `q${Date.now().toString(36)}-${++made}`;
   change((queue) => queue.items.push({ ...item, id, at: Date.now() }));
 }

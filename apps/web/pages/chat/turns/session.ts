@@ -1,8 +1,8 @@
 import { store, tellShell } from '#kit';
+import { S, sessionKey, setSession } from '../chat-state.ts';
 import { sessionUrl } from '../messages/index.ts';
 import { migrateCache } from './chat-cache.ts';
-import { migrateQueue } from './chat-queue.ts';
-import { S, sessionKey, setSession } from './chat-state.ts';
+import { migrateQueue } from './queue.ts';
 
 /** What the user chose for a session; each is kept under its prefix and the session's id. */
 const CHOICES = ['davudov.plan.', 'davudov.skills.', 'davudov.mode.', 'davudov.plugins.'];

@@ -1,5 +1,7 @@
 import { store } from '#kit';
+import { S } from '../chat-state.ts';
 import { $, addNotice } from '../messages/index.ts';
+import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
 import {
   clipText,
@@ -7,15 +9,13 @@ import {
   enqueue,
   isProgrammatic,
   moveQueueItemTop,
-  type QueueItem,
   queueFull,
   queuePaused,
   redrawQueue,
   takeQueueItem,
   unpauseQueue,
-} from './chat-queue.ts';
-import { type Sending, type SendPayload, sendNow } from './chat-send.ts';
-import { S } from './chat-state.ts';
+} from './queue.ts';
+import { sendNow } from './send.ts';
 
 const LAST_SEND_KEY = 'davudov.lastSend';
 const DUPLICATE_MS = 6000;

@@ -1,23 +1,17 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
 import { CONTINUE_TEXT } from '#contracts/continue-context';
-import { clockTime, failureText, readEvents, request, type StreamEnd } from '#kit';
+import { clockTime, failureText, type StreamEnd } from '#kit';
+import { streamTurn } from '../../data/chat.ts';
+import { sessionHistory } from '../../data/sessions.ts';
+import { S, setSession } from '../chat-state.ts';
 import { $, addMsg, addNotice, clearAskNotices, fmtTok } from '../messages/index.ts';
-import { MOCK_BASE } from './chat-api.ts';
-import { enterBusy, leaveBusy } from './chat-busy.ts';
+import type { Sending, SendPayload } from '../records.ts';
+import { enterBusy, leaveBusy } from './busy.ts';
 import { remember } from './chat-cache.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
-import type { QueueItem } from './chat-queue.ts';
-import { RunView } from './chat-run.ts';
-import { adoptSession } from './chat-session.ts';
-import { S, setSession } from './chat-state.ts';
-
-/** What one turn asks for: a message from the queue, without its place there. */
-export type SendPayload = Omit<QueueItem, 'id' | 'at'>;
-
-/** A message, or an ended turn that is carried on from what it had produced. */
-export type Sending =
-  | { do: 'send'; turn: SendPayload }
-  | { do: 'continue' | 'resume'; turn?: SendPayload; continueFrom: string; continuePaths: string[] };
+import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
+import { fail, finish } from './run-outcome.ts';
+import { adoptSession } from './session.ts';
 
 /** What the functions learn that decide, at the end of a turn, what comes next. */
 export interface RoundDoneInfo {
@@ -54,7 +48,7 @@ export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<
   try {
     if (sending.do === 'send') S.lastUserText = said.text;
     drawQuestion(said, instead);
-    view = new RunView('live');
+    view = createRunView('live');
     view.sending = sending;
     view.startTicker();
     done = await runTurn(view, requestOf(sending, said), abort.signal);
@@ -129,9 +123,9 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
       done = event;
       finishTurn(view, event, body.sessionId ?? '', Math.round(performance.now() - startedAt));
     } else if (event.kind === 'session') adoptSession(event.sessionId);
-    else view.apply(event);
+    else applyRunEvent(view, event);
   };
-  const end = await readEvents<ChatStreamEvent>(`${MOCK_BASE()}/chat/stream`, take, { body, signal });
+  const end = await streamTurn(body, take, signal);
   named('');
   if (!done) await endWithoutDone(view, end, signal.reason);
   return done;
@@ -143,8 +137,8 @@ async function endWithoutDone(view: RunView, end: StreamEnd, closedBy: unknown):
   else if (view.jobId) {
     view.reconnecting(1);
     await attachJob(view);
-  } else if (end.ok) view.fail('连接已结束，没有收到完成事件，请重试');
-  else view.fail(`连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
+  } else if (end.ok) fail(view, '连接已结束，没有收到完成事件，请重试');
+  else fail(view, `连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
 }
 
 function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs: number): void {
@@ -154,7 +148,7 @@ function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs
   if (lost) {
     addNotice('原会话已不存在（可能被清理或换过安装目录），已自动新开会话；上面的历史不会带入新上下文。');
   }
-  if (view.finish(event.ok, { ...infoOf(event), elapsedMs }) && event.ok && S.sessionId) showUsage(view, S.sessionId);
+  if (finish(view, event.ok, { ...infoOf(event), elapsedMs }) && event.ok && S.sessionId) showUsage(view, S.sessionId);
 }
 
 /** Whether the gateway counts what this session uses: one answer without a count tells for all later turns. */
@@ -165,8 +159,8 @@ async function showUsage(view: RunView, sessionId: string): Promise<void> {
   if (!usageCounted) return;
   const time = clockTime();
   const steps = view.steps().length;
-  const reply = await request(`${MOCK_BASE()}/sessions/${encodeURIComponent(sessionId)}`);
-  const total = reply.data?.usage?.total;
+  const reply = await sessionHistory(sessionId);
+  const total = reply.data?.usage.total;
   if (total) view.meta.textContent = `执行了 ${steps} 步 · 用量 ${fmtTok(total)} tok · ${time}`;
   else if (reply.ok) usageCounted = false;
 }

@@ -1,0 +1,70 @@
+import type { ArtifactRecord, TraceStep, TurnRequest } from '#contracts/chat';
+
+// What the parts of the chat page hand to each other.
+
+/** A file of the user's: the last part of `relPath` is the name under which the gateway serves it. */
+export interface MessageAttachment {
+  name: string;
+  /** `image`, `video`, or anything else for a plain file. */
+  kind: string;
+  relPath: string;
+}
+
+/** One bubble of the history. Answers that followed one another in one turn make one row. */
+export interface HistoryRow {
+  role: 'user' | 'bot';
+  text: string;
+  atts: MessageAttachment[];
+  arts: ArtifactRecord[];
+  status: 'ok' | 'failed' | 'cancelled' | 'running';
+  plan: boolean;
+  error: string;
+  turnIds: string[];
+  trace: TraceStep[];
+  source: 'schedule' | '';
+  goal?: { goalId: string; round: number };
+  /** When it was said; 0 when nobody wrote that down. */
+  at: number;
+}
+
+/** What one turn asks for. It is settled when the message is made, whatever the page's switches say later. */
+export interface SendPayload {
+  /** The words shown in the bubble and stored as the user's message. */
+  text: string;
+  /** Only a plan is asked for. */
+  plan?: boolean;
+  /** The approved plan that this message carries out. */
+  planContext?: string;
+  quote?: string;
+  quoteRole?: TurnRequest['quoteRole'];
+  /** The instruction for the model, where it differs from the shown words. */
+  prompt?: string;
+  goal?: { goalId: string; round?: number };
+  schedule?: ScheduleSource;
+}
+
+export interface ScheduleSource {
+  id: string;
+  name: string;
+  at: number;
+  missed: boolean;
+}
+
+/** A message, or an ended turn that is carried on from what it had produced. */
+export type Sending =
+  | { do: 'send'; turn: SendPayload }
+  | { do: 'continue' | 'resume'; turn?: SendPayload; continueFrom: string; continuePaths: string[] };
+
+/** One message that waits. */
+export interface QueueItem extends SendPayload {
+  id: string;
+  /** Milliseconds since 1970. */
+  at: number;
+}
+
+export interface SendQueue {
+  /** Session id, or `new` while the gateway has not named the session. */
+  sid: string;
+  items: QueueItem[];
+  paused: boolean;
+}
