@@ -1,8 +1,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { describeError, recordsIn } from '#common/text';
 import type { Row } from '../profile.ts';
-import type { Tool } from './tool.ts';
-import type { Toolbox } from './toolbox.ts';
+import type { Tool, Toolbox } from './tool.ts';
 
 const START_LIMIT_MS = 20_000;
 

@@ -9,6 +9,13 @@ export interface Tool extends ToolDescription {
   run(input: ToolInput): string | Promise<string>;
 }
 
+export interface Toolbox {
+  tools: Tool[];
+  /** Each tool server that did not start, and why. The turn goes on without its tools. */
+  failures: string[];
+  close(): Promise<void>;
+}
+
 /** The schema of an input whose members are texts, unless said otherwise; a name ending in "?" may be left out. */
 export function inputOf(members: Record<string, string | object>): object {
   const names = Object.keys(members);

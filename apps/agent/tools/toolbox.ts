@@ -2,14 +2,7 @@ import { type Profile, packagesOf, rowConfig } from '../profile.ts';
 import { fileTools } from './files.ts';
 import { presentTool } from './present.ts';
 import { terminalTool } from './terminal.ts';
-import type { Tool } from './tool.ts';
-
-export interface Toolbox {
-  tools: Tool[];
-  /** Each tool server that did not start, and why. The turn goes on without its tools. */
-  failures: string[];
-  close(): Promise<void>;
-}
+import type { Tool, Toolbox } from './tool.ts';
 
 /** The tools that a profile switches on, for the folder that this process runs in. */
 export async function openToolbox(profile: Profile): Promise<Toolbox> {
