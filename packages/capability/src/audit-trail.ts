@@ -22,17 +22,20 @@ export interface AuditSink {
 export type Reporter = (ending: CallRecord) => Promise<string | undefined>;
 
 const underWay = new Set<Reporter>();
-process.on('exit', () => {
+
+function reportInterrupted(): void {
   for (const report of underWay) report({ outcome: 'error', reason: 'interrupted' });
-});
+}
 
 /** Waits for a call's work. When the process is ended meanwhile, a device may still act on it, so the call is recorded. */
 export async function watched<T>(report: Reporter, work: Promise<T>): Promise<T> {
+  if (underWay.size === 0) process.on('exit', reportInterrupted);
   underWay.add(report);
   try {
     return await work;
   } finally {
     underWay.delete(report);
+    if (underWay.size === 0) process.off('exit', reportInterrupted);
   }
 }
 
