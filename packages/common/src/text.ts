@@ -56,6 +56,12 @@ export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** A file's size in the chat, for the user and the model alike: `900 B`, `2 KB`, `1.0 MB`. */
+export function humanSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
 /** At most `max` characters (Unicode code points); `mark` follows a text that was cut. */
 export function cutPoints(text: string, max: number, mark = ''): string {
   if (text.length <= max) return text;

@@ -1,5 +1,7 @@
-import { cutUnits, recordsIn, textOf } from '#common';
+import { cutUnits, humanSize, recordsIn, textOf } from '#common';
 import { ATTACHMENT_KINDS, type AttachmentMeta } from '#contracts/chat';
+
+export { humanSize };
 
 const MAX_ATTACHMENTS = 20;
 const USER_TEXT_MAX = 20_000;
@@ -59,12 +61,6 @@ function attachment({ name, kind, sizeLabel, path }: Omit<AttachmentMeta, 'url'>
 
 function fileName(path: string): string {
   return path.split(/[/\\]/).at(-1) ?? '';
-}
-
-/** The same steps as the page's own size format. */
-export function humanSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1 << 20 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / (1 << 20)).toFixed(1)} MB`;
 }
 
 /** What is stored as the user's message: never the prompt, which also speaks to the model. */

@@ -24,6 +24,7 @@ export function countFiles(files: unknown): number {
   return Number.isFinite(count) ? count : 0;
 }
 
+/** A package's size as the model reads it; one whose size nobody told says so. */
 export function fmtBytes(size: unknown): string {
   const bytes = Number(size);
   if (!Number.isFinite(bytes) || bytes <= 0) return '大小未知';

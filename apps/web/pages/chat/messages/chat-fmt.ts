@@ -1,5 +1,7 @@
 import { monthAndDay } from '#kit';
 
+export { humanSize as fmtSize } from '#common/text';
+
 const NO_KEY = { title: '还没配置模型密钥', hint: '到账号菜单「模型与密钥」填写 API Key 后重试' };
 
 /** What to say about a failed turn, by its error code. */
@@ -29,12 +31,6 @@ export function friendlyError(code: string, detail = ''): string {
   const title = known?.title ?? `执行失败：${code || '未知错误'}`;
   const hint = detail || known?.hint;
   return hint ? `${title} —— ${hint}` : title;
-}
-
-/** `900 B`, `2 KB`, `1.0 MB`. */
-export function fmtSize(bytes: number): string {
-  if (bytes >= 1024 ** 2) return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
-  return bytes >= 1024 ? `${Math.round(bytes / 1024)} KB` : `${bytes} B`;
 }
 
 /** `999`, `1.0k`, `1.25M`. */
