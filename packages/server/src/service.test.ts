@@ -16,7 +16,7 @@ import {
   staticFolder,
 } from '#server';
 import { asking } from '#tests/service';
-import { serve, tempDir } from '#tests/support';
+import { serve, tempDir, until } from '#tests/support';
 
 const envelope: ServiceOptions['envelope'] = {
   success: (data) => ({ ok: true, data }),
@@ -118,7 +118,7 @@ test('a body is read as its route says, after its caller was admitted, and never
   half.on('error', () => {});
   half.write('half', () => half.destroy());
   assert.equal((await service.send('PUT', '/file', 'whole')).status, 200);
-  assert.deepEqual(fs.readdirSync(folder), ['kept']);
+  await until('nothing is left of the broken upload', () => fs.readdirSync(folder).join() === 'kept');
 });
 
 test('a folder is delivered without a way out of it', async (t) => {
