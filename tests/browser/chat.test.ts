@@ -145,6 +145,25 @@ test('a long answer arrives whole, and the page can be used meanwhile', async (t
   assert.equal(await page.inputValue('#input'), '还在');
 });
 
+test('the results dock is as wide as its user made it, with the mouse or the keyboard', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const splitter = page.locator('#splitter');
+  const width = () => page.locator('#side').evaluate((dock) => dock.getBoundingClientRect().width);
+  await page.locator('body[style*=dock-width]').waitFor(); // whose width it is has been asked
+  await splitter.press('ArrowLeft');
+  await until('16 pixels wider', async () => (await width()) === 400);
+  await page.mouse.move((await splitter.boundingBox())!.x + 3, 400);
+  await page.mouse.down();
+  await page.mouse.move(680, 400, { steps: 3 });
+  await page.mouse.up();
+  assert.equal(await width(), 600);
+  await page.reload();
+  await until('the same as before', async () => (await width()) === 600);
+  await splitter.dblclick();
+  assert.equal(await width(), 384);
+});
+
 test('a long session opens at its end, in order, with the time of each message', async (t) => {
   const client = await startClient(t);
   const at = Date.parse('2026-03-01T09:05:00+08:00');

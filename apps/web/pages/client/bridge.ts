@@ -11,7 +11,7 @@ export interface DesktopBridge {
   artifact?: Record<'reveal' | 'open', (id: string) => Promise<BridgeResult>>;
 }
 
-export interface BridgeResult {
+interface BridgeResult {
   ok: boolean;
   path?: string;
   canceled?: boolean;

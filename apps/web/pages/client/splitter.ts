@@ -1,4 +1,4 @@
-export interface SplitterOptions {
+interface SplitterOptions {
   /** Width of the column beside the splitter: at first, and after a double click. */
   width: number;
   usual: number;

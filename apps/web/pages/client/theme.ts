@@ -8,7 +8,7 @@ const THEMES = [
   { id: 'classic', label: '经典深色（仅顶栏）', bar: { color: '#0E121A', symbolColor: '#E6E9EF' } },
 ] as const;
 
-export type ThemeId = (typeof THEMES)[number]['id'];
+type ThemeId = (typeof THEMES)[number]['id'];
 
 export interface DavudovTheme {
   THEMES: { id: ThemeId; label: string }[];

@@ -7,7 +7,7 @@ import type { ArtifactInput } from './artifacts/artifact-records.ts';
 import { $, followEnd, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
 
-export type BubbleRole = 'user' | 'bot';
+type BubbleRole = 'user' | 'bot';
 
 /** Appends a bubble to the conversation and shows it. */
 export function addMsg(...message: Parameters<typeof newMsg>): HTMLElement {

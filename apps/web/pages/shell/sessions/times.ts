@@ -12,7 +12,7 @@ export function shortElapsed(since: number, now = Date.now()): string {
   return `${Math.floor(seconds / 60)}m${twoDigits(seconds % 60)}s`;
 }
 
-/** How long ago something was; past a week the day itself. */
+/** How long ago something was, as short as a narrow row wants it; past a week the day itself. */
 export function relTime(time: number | undefined, now = Date.now()): string {
   if (!time) return '';
   const age = now - time;

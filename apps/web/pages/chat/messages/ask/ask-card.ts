@@ -13,7 +13,7 @@ import {
   reduce,
 } from './chat-askpanel.ts';
 
-export interface AskPanelOptions {
+interface AskPanelOptions {
   question: PanelQuestion;
   /** Like `onSkip`, fails with an error whose message the card shows. */
   onSubmit(answer: AskAnswer, question: PanelQuestion): Promise<void>;

@@ -21,9 +21,9 @@ export interface CodeBlock extends CodeLines {
   kind: 'code';
 }
 
-export type Align = 'left' | 'center' | 'right' | undefined;
+type Align = 'left' | 'center' | 'right' | undefined;
 
-export interface Cell {
+interface Cell {
   content: Inline[];
   /** Undefined for an empty cell. */
   numeric: boolean | undefined;
