@@ -59,12 +59,17 @@ export interface AttachmentMeta {
 
 /** Whether turns can run on this machine, and with what. */
 export interface ChatHealth {
+  runtime: string;
+  /** The patch file that fits the agent runtime to this client. */
+  patch: string;
   apiKeyConfigured: boolean;
   /** Where the agent runtime was found. */
   dshSource: 'env' | 'bundled' | 'machine';
   /** It came with the client. */
   dshBundled: boolean;
   model: string;
+  /** Turns go to another address than the model's own. */
+  baseUrlConfigured: boolean;
   /** Names of the agent's tools. */
   tools: string[];
 }

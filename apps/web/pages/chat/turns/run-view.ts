@@ -28,8 +28,8 @@ export type RunMode = 'live' | 'attach';
 const HINT_AFTER_MS = 25_000;
 
 /**
- * The one bubble of an agent turn: what it shows while the turn runs.
- * Times come from the events themselves, so a page that was away shows the same steps as one that watched.
+ * The one bubble of an agent turn: what it shows while the turn runs. Times come from the events themselves, so a page
+ * that was away shows the same steps as one that watched.
  */
 export class RunView {
   readonly mode: RunMode;
