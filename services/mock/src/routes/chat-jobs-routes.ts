@@ -1,87 +1,63 @@
-import { asRecord, textOf } from '#common';
+import { asRecord, Refusal, textOf } from '#common';
+import type { AskQuestion } from '#contracts/chat';
 import { stopJob } from '#runtime';
-import type { RouteContext, RouteSpec } from '#server';
-import type { ChatJob } from '../chat/jobs/job.ts';
+import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
 import {
   type AskOutcome,
-  type AskRefusal,
   answerQuestion,
   askQuestion,
+  type ChatJob,
+  cancelJob,
+  getJob,
+  jobSummary,
+  latestJobForSession,
+  pipeJobEvents,
   skipQuestion,
   waitForQuestion,
-} from '../chat/jobs/questions.ts';
-import { cancelJob, getJob, latestJobForSession } from '../chat/jobs/registry.ts';
-import { pipeJobEvents } from '../chat/jobs/stream.ts';
-import { jobSummary } from '../chat/jobs/summary.ts';
-import { rawRoute } from '../http.ts';
-import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
+} from '../chat-jobs.ts';
+import { featureForm } from '../http.ts';
 
-export const routes: RouteSpec[] = [
-  answerRoute('GET', '/chat/jobs/latest', latest),
-  jobRoute('GET', '/chat/jobs/:id', (job, { query }) =>
-    success({ job: jobSummary(job, { snapshot: query.snapshot === '1' }) }),
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('GET', '/chat/jobs/latest', {}, ({ query }) => ({
+    job: jobSummary(latestJobForSession(query.sessionId ?? '')),
+  })),
+  route('GET', '/chat/jobs/:id', {}, (ctx) => ({
+    job: jobSummary(jobOf(ctx), { snapshot: ctx.query.snapshot === '1' }),
+  })),
+  route('GET', '/chat/jobs/:id/events', { raw: true, stream: true }, (ctx) =>
+    pipeJobEvents(jobOf(ctx), ctx.res, Number(ctx.query.from)),
   ),
-  { ...rawRoute('GET', '/chat/jobs/:id/events', sendEvents), stream: true },
-  jobRoute('POST', '/chat/jobs/:id/cancel', cancel),
-  jobRoute('POST', '/chat/jobs/:id/ask', (job, { body }) => answerOf(askQuestion(job, asRecord(body)))),
-  jobRoute('GET', '/chat/jobs/:id/ask/:qid', awaitAnswer),
-  jobRoute('POST', '/chat/jobs/:id/answer', (job, { body }) =>
-    answerOf(answerQuestion(job, textOf(body?.qid), asRecord(body))),
+  route('POST', '/chat/jobs/:id/cancel', {}, (ctx) => cancel(jobOf(ctx))),
+  route('POST', '/chat/jobs/:id/ask', {}, (ctx) => questionOf(askQuestion(jobOf(ctx), asRecord(ctx.body)))),
+  route('GET', '/chat/jobs/:id/ask/:qid', {}, awaitAnswer),
+  route('POST', '/chat/jobs/:id/answer', {}, (ctx) =>
+    questionOf(answerQuestion(jobOf(ctx), textOf(ctx.body?.qid), asRecord(ctx.body))),
   ),
-  jobRoute('POST', '/chat/jobs/:id/skip', (job, { body }) => answerOf(skipQuestion(job, textOf(body?.qid)))),
-];
+  route('POST', '/chat/jobs/:id/skip', {}, (ctx) => questionOf(skipQuestion(jobOf(ctx), textOf(ctx.body?.qid)))),
+]);
 
-const NO_JOB = refuse(404, 'job_not_found');
-
-function jobRoute(
-  method: string,
-  path: string,
-  answer: (job: ChatJob, ctx: RouteContext) => Answer | Promise<Answer>,
-): RouteSpec {
-  return answerRoute(method, path, (ctx) => {
-    const job = getJob(ctx.params.id!);
-    return job ? answer(job, ctx) : NO_JOB;
-  });
-}
-
-function latest({ query }: RouteContext): Answer {
-  const job = latestJobForSession(query.sessionId ?? '');
-  return success({ job: job && jobSummary(job) });
-}
-
-async function sendEvents({ res, params, query }: RouteContext): Promise<void> {
+function jobOf({ params }: RouteContext): ChatJob {
   const job = getJob(params.id!);
-  if (job) await pipeJobEvents(job, res, Number(query.from));
-  else sendAnswer(res, NO_JOB);
+  if (job) return job;
+  throw new Refusal('job_not_found');
 }
 
-function cancel(job: ChatJob): Answer {
+function cancel(job: ChatJob) {
   const wasRunning = cancelJob(job);
   const stopped = wasRunning && stopJob(job.id);
-  return success({ job: jobSummary(job), wasRunning, stopped });
+  return { job: jobSummary(job), wasRunning, stopped };
 }
 
 /** Holds the request until the question is settled, or for `wait` seconds; then the caller asks again. */
-async function awaitAnswer(job: ChatJob, { query, params }: RouteContext): Promise<Answer> {
-  const seconds = Math.min(Number(query.wait) || 25, 55);
-  const result = await waitForQuestion(job, params.qid!, seconds * 1000);
-  if (result.status === 'not_found') return refuse(404, 'question_not_found');
-  return success({ result }, result.status === 'waiting' ? 202 : 200);
+async function awaitAnswer(ctx: RouteContext): Promise<Answer> {
+  const seconds = Math.min(Number(ctx.query.wait) || 25, 55);
+  const result = await waitForQuestion(jobOf(ctx), ctx.params.qid!, seconds * 1000);
+  if (result.status === 'not_found') throw new Refusal('question_not_found');
+  return answer({ status: result.status === 'waiting' ? 202 : 200, data: { result } });
 }
 
-const REFUSAL_STATUS: Partial<Record<AskRefusal, number>> = {
-  question_already_pending: 409,
-  job_not_running: 409,
-  question_expired: 409,
-  question_already_answered: 409,
-  question_not_found: 404,
-};
-
-function answerOf(outcome: AskOutcome): Answer {
-  const { question } = outcome;
-  if (outcome.ok) return success({ question });
-  return {
-    status: REFUSAL_STATUS[outcome.code] ?? 400,
-    body: { code: 4400, message: outcome.code, data: { question } },
-  };
+/** Who is refused gets the question that is in the way, under one code whatever the status. */
+function questionOf(outcome: AskOutcome): { question: AskQuestion } {
+  if (outcome.ok) return { question: outcome.question };
+  throw new Refusal(outcome.code, outcome.code, { code: 4400, data: { question: outcome.question } });
 }

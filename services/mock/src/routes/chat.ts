@@ -1,15 +1,13 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, Refusal, textOf } from '#common';
-import type { ChatStreamEvent } from '#contracts/chat';
+import type { ChatHealth, ChatStreamEvent } from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
 import { type Envelope, openEventStream, type RouteContext, route, routeGroup } from '#server';
 import { currentAccount } from '../accounts/current.ts';
-import { eventText } from '../chat/jobs/job.ts';
-import { createJob, findRunningDuplicate } from '../chat/jobs/registry.ts';
-import { pipeJobEvents } from '../chat/jobs/stream.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
+import { createJob, eventText, findRunningDuplicate, pipeJobEvents } from '../chat-jobs.ts';
 import { featureForm, kept, sseHeaders } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
 
@@ -69,7 +67,7 @@ async function answerOnce({ req, body }: RouteContext): Promise<{ appId: string;
   throw new Refusal('no_answer', result.error || 'no_answer', { answer });
 }
 
-function chatHealth() {
+function chatHealth(): ChatHealth {
   const { source } = resolveDsh();
   const { model, baseUrl } = resolveModelConfig();
   return {

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
 import { setEnv, tempDir } from '#tests/support';
-import { cancelJob, createJob } from '../chat/jobs/registry.ts';
+import { cancelJob, createJob } from '../chat-jobs.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
 import { scanDshSessions } from './engine-sessions.ts';
 import { UNTITLED } from './engine-summary.ts';

@@ -1,7 +1,7 @@
 import { countWithin, describeError } from '#common';
 import type { RunningState } from '#contracts/chat';
 import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contracts/sessions';
-import { runningBySession } from '../chat/jobs/registry.ts';
+import { runningBySession } from '../chat-jobs.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { type EngineSessionRow, scanDshSessions } from './engine-sessions.ts';
 import { UNTITLED } from './engine-summary.ts';

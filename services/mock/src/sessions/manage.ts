@@ -1,6 +1,6 @@
 import { describeError } from '#common';
 import { stopAnswer, stopJob } from '#runtime';
-import { cancelJobsForSession, runningJobs } from '../chat/jobs/registry.ts';
+import { cancelJobsForSession, runningJobs } from '../chat-jobs.ts';
 import { withChatStore } from '../store/index.ts';
 import { findEngineSession, removeEngineSession } from './engine-sessions.ts';
 import { recordDeletion, recordRename } from './title-index.ts';

@@ -1,6 +1,6 @@
 import { describeError } from '#common';
 import type { MessageRow, TurnTeam } from '#contracts/sessions';
-import { buildTeam, teamControl } from '../chat/team.ts';
+import { buildTeam, teamControl } from '../chat-team.ts';
 import { refuse, STORE_CLOSED } from '../outcomes/refusal.ts';
 import { tryChatStore } from '../store/index.ts';
 import type { SessionRefusal } from './artifacts.ts';

@@ -3,7 +3,7 @@ import type { ChatEvent } from '#contracts/chat';
 import type { TurnResult } from '#contracts/turns';
 import { devKeyFor } from '#dataauth';
 import { askStream, type TurnOptions } from '#runtime';
-import type { ChatJob } from '../jobs/job.ts';
+import type { ChatJob } from '../../chat-jobs.ts';
 import type { TurnOutcomes } from './outcomes.ts';
 import { buildPrompt } from './prompt.ts';
 import type { Turn } from './request.ts';

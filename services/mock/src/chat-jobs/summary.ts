@@ -4,14 +4,16 @@ import type { ChatJob } from './job.ts';
 import { fitInput } from './progress.ts';
 import { publicQuestion } from './questions.ts';
 
-const TRACE_MAX_STEPS = 200;
-const TRACE_INPUT_MAX = 512;
-const TRACE_RESULT_MAX = 1024;
+export const TRACE_MAX_STEPS = 200;
+export const TRACE_INPUT_MAX = 512;
+export const TRACE_RESULT_MAX = 1024;
 
 /** Where a job stands. The snapshot adds what it has produced, for a page that comes back to it. */
-export function jobSummary(job: ChatJob, options: { snapshot?: boolean } = {}): JobSummary {
+export function jobSummary(job: ChatJob, options?: { snapshot?: boolean }): JobSummary;
+export function jobSummary(job: ChatJob | null, options?: { snapshot?: boolean }): JobSummary | null;
+export function jobSummary(job: ChatJob | null, options: { snapshot?: boolean } = {}): JobSummary | null {
+  if (!job) return null;
   const { id, sessionId, status, at, endedAt, phase, steps, chars, lastSeq, message } = job;
-  const question = job.pending ? job.questions.get(job.pending) : undefined;
   return {
     id,
     sessionId,
@@ -29,7 +31,7 @@ export function jobSummary(job: ChatJob, options: { snapshot?: boolean } = {}): 
     dropped: lastSeq - job.events.length,
     message,
     cancellable: status === 'running',
-    question: question ? publicQuestion(question) : null,
+    question: publicQuestion(job.questions.get(job.pending ?? '')),
     ...(options.snapshot ? { snapshot: snapshotOf(job) } : {}),
   };
 }
@@ -45,10 +47,13 @@ export function jobAgents(job: ChatJob): JobAgent[] {
 }
 
 /** The tool steps as they are stored with the answer: shorter than in the job, since every message carries them. */
-export function traceForStore(timeline: TraceStep[]): TraceStep[] {
-  return timeline.slice(0, TRACE_MAX_STEPS).map((step) => {
-    const { result, truncated } = boundedToolResult(step.result, TRACE_RESULT_MAX);
-    const input = fitInput(step.input, TRACE_INPUT_MAX);
+export function traceForStore(
+  timeline: TraceStep[],
+  { maxSteps = TRACE_MAX_STEPS, inputMax = TRACE_INPUT_MAX, resultMax = TRACE_RESULT_MAX } = {},
+): TraceStep[] {
+  return timeline.slice(0, maxSteps).map((step) => {
+    const { result, truncated } = boundedToolResult(step.result, resultMax);
+    const input = fitInput(step.input, inputMax);
     return { ...step, input, result, resultTruncated: step.resultTruncated || truncated };
   });
 }

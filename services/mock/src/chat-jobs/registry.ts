@@ -11,7 +11,7 @@ const MESSAGE_KEY_MAX = 200;
 const jobs = new Map<string, ChatJob>();
 let created = 0;
 
-export function createJob(turn: { appId?: string; sessionId?: string; message?: string }): ChatJob {
+export function createJob(turn: { appId?: string; sessionId?: string; message?: string } = {}): ChatJob {
   const at = Date.now();
   const job: ChatJob = {
     id: `job_${at.toString(36)}_${++created}`,
@@ -53,7 +53,7 @@ export function getJob(id: string): ChatJob | null {
   return jobs.get(id) ?? null;
 }
 
-export function jobCount(): number {
+export function _jobCount(): number {
   return jobs.size;
 }
 
@@ -107,8 +107,8 @@ function runningState(job: ChatJob, now: number): RunningState {
  * Marks a running job cancelled; false when it had ended. The caller stops the agent's run afterwards: the turn then
  * finds its job cancelled and does not take the end of the run for a failure.
  */
-export function cancelJob(job: ChatJob): boolean {
-  if (job.status !== 'running') return false;
+export function cancelJob(job: ChatJob | null): boolean {
+  if (job?.status !== 'running') return false;
   expireQuestions(job, 'cancelled');
   job.status = 'cancelled';
   job.endedAt = Date.now();

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import type { ChatStreamEvent } from '#contracts/chat';
 import { openEventStream } from '#server';
-import { sseHeaders } from '../../http.ts';
+import { sseHeaders } from '../http.ts';
 import { type ChatJob, eventText } from './job.ts';
 
 const HEARTBEAT_MS = 15_000;

@@ -20,13 +20,17 @@ export type AskOutcome =
   { ok: true; question: AskQuestion } | { ok: false; code: AskRefusal; question: AskQuestion | null };
 
 /** Hangs a question on a running job. One at a time: the user sees a single panel. */
-export function askQuestion(job: ChatJob, request: Record<string, unknown>): AskOutcome {
+export function askQuestion(
+  job: ChatJob,
+  request: Record<string, unknown>,
+  options: { timeoutMs?: number } = {},
+): AskOutcome {
   if (job.status !== 'running') return refuse('job_not_running');
   const waiting = findQuestion(job, '');
   if (waiting) return refuse('question_already_pending', waiting);
   if (!textOf(request.question)) return refuse('question_required');
 
-  const timeoutMs = askTimeout(request.timeoutMs);
+  const timeoutMs = askTimeout(options.timeoutMs || request.timeoutMs);
   const question = questionOf(`q_${job.id}_${job.questions.size + 1}`, request, timeoutMs);
   job.questions.set(question.id, question);
   job.pending = question.id;
@@ -139,11 +143,14 @@ function findQuestion(job: ChatJob, qid: string): JobQuestion | undefined {
 }
 
 function refuse(code: AskRefusal, question?: JobQuestion): AskOutcome & { ok: false } {
-  return { ok: false, code, question: question ? publicQuestion(question) : null };
+  return { ok: false, code, question: publicQuestion(question) };
 }
 
-/** A question without what only the gateway needs of it. */
-export function publicQuestion(question: JobQuestion): AskQuestion {
+/** A question without what only the gateway needs of it; null for none. */
+export function publicQuestion(question: JobQuestion): AskQuestion;
+export function publicQuestion(question: JobQuestion | undefined): AskQuestion | null;
+export function publicQuestion(question: JobQuestion | undefined): AskQuestion | null {
+  if (!question) return null;
   const { waiters, deadline, ...rest } = question;
   return rest;
 }

@@ -17,7 +17,7 @@ const NO_CHILD_ID = '这次派出的子会话 id 没有落进轨迹（结果被�
 const NO_CHILD_FILE = '子会话的落盘已不在本机（被清理/换了 DSH_HOME），只剩派出记录。';
 
 /** Why a page offers no button to cancel a single member of a team. */
-const TEAM_CANCEL = {
+export const TEAM_CANCEL = {
   supported: false,
   reason:
     '当前引擎（headless 一次性进程）没有单独取消子智能体的控制通道，成员详情里不提供取消按钮；要中断请用气泡上的「停止」结束整轮。',
@@ -37,7 +37,8 @@ export interface PastTurn {
 }
 
 /** Rebuilds the sub-agents of a stored turn from its tool steps and from the agent runtime's own session files. */
-export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn): TurnTeam {
+export function buildTeam(turn: Partial<PastTurn>): TurnTeam {
+  const { sessionId = '', turnId = '', at = 0, trace = [], turnStatus = '' } = turn;
   const dispatches = agentsFromTrace(trace);
   const tree = sessionTree(sessionId, at || Date.now());
   const team = teamOf(tree, dispatches);
@@ -56,11 +57,20 @@ export function buildTeam({ sessionId, turnId, at, trace, turnStatus }: PastTurn
   };
 }
 
+/** Where the agent runtime keeps its sessions. */
+export function sessionsRoot(): string {
+  return sessionsRootOf();
+}
+
 /** All sub-agents below a chat session that were at work about the time of the turn, parents first. */
 function sessionTree(sessionId: string, since: number): TeamMember[] {
   const workspace = readWorkspaceDir();
-  const sessionsRoot = sessionsRootOf();
-  const sessions = readRecentSessions({ sessionsRoot, cwd: workspace, sinceMs: since, windowMs: WINDOW_MS });
+  const sessions = readRecentSessions({
+    sessionsRoot: sessionsRoot(),
+    cwd: workspace,
+    sinceMs: since,
+    windowMs: WINDOW_MS,
+  });
   const recent = sessions.filter(({ createdAt }) => !createdAt || createdAt >= since - EARLIER_MS);
   return structureFromSessions({ sessions: recent, rootSessionId: sessionId, workspace });
 }

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { TraceStep } from '#contracts/chat';
 import { sessionDirName } from '#runtime';
 import { setEnv, tempDir } from '#tests/support';
-import { buildTeam } from './team.ts';
+import { buildTeam } from './chat-team.ts';
 
 const ROOT = 'session-root';
 

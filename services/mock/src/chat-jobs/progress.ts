@@ -2,7 +2,6 @@ import { cutUnits, textOf } from '#common';
 import type { ChatStreamEvent, JobAgent, TraceStep } from '#contracts/chat';
 import type { AgentEvent, ToolEvent, ToolResultEvent } from '#contracts/turns';
 import { AGENT_PROMPT_MAX, boundedToolResult, boundToolInput, clipText, oneLine } from '#runtime';
-import type { ChatJob } from './job.ts';
 
 export const MAX_AGENTS = 50;
 const MAX_TEXT = 200 << 10;
@@ -11,8 +10,20 @@ const MAX_TIMELINE_INPUT = 1024;
 const MAX_TIMELINE_RESULT = 2048;
 const MAX_AGENT_FILES = 20;
 
-/** Keeps what a page asks about a job without its events: text, tool steps, team. */
-export function noteProgress(job: ChatJob, event: ChatStreamEvent): void {
+/** What a page asks about a job without its events. */
+export interface JobProgress {
+  /** Empty for a new session until the agent runtime has named it. */
+  sessionId: string;
+  phase: string;
+  steps: number;
+  chars: number;
+  text: string;
+  textTruncated: boolean;
+  timeline: TraceStep[];
+  agents: Map<string, JobAgent>;
+}
+
+export function noteProgress(job: JobProgress, event: ChatStreamEvent): void {
   switch (event.kind) {
     case 'session':
       if (event.sessionId) job.sessionId = event.sessionId;
@@ -36,7 +47,7 @@ export function noteProgress(job: ChatJob, event: ChatStreamEvent): void {
   }
 }
 
-function addText(job: ChatJob, piece: string): void {
+function addText(job: JobProgress, piece: string): void {
   job.chars += piece.length;
   if (job.text.length < MAX_TEXT) job.text += piece;
   else job.textTruncated = true;

@@ -5,35 +5,24 @@ import type {
   AskStatus,
   ChatEvent,
   ChatStreamEvent,
-  JobAgent,
   JobStatus,
-  TraceStep,
 } from '#contracts/chat';
-import { noteProgress } from './progress.ts';
+import { type JobProgress, noteProgress } from './progress.ts';
 
 export const MAX_EVENTS = 5000;
 const ASK_LOG_MAX = 20;
 
 /** One turn in memory: all that it streamed, so that a page can leave and take it up again. */
-export interface ChatJob {
+export interface ChatJob extends JobProgress {
   id: string;
   appId: string;
-  /** Empty for a new session until the agent runtime has named it. */
-  sessionId: string;
   message: string;
   status: JobStatus;
   at: number;
   endedAt?: number;
-  phase: string;
-  steps: number;
-  chars: number;
   /** The first `MAX_EVENTS` events; an event stands at the position `seq` - 1. */
   events: ChatStreamEvent[];
   lastSeq: number;
-  text: string;
-  textTruncated: boolean;
-  timeline: TraceStep[];
-  agents: Map<string, JobAgent>;
   questions: Map<string, JobQuestion>;
   askLog: AskLogEntry[];
   /** The question that waits for the user. */
