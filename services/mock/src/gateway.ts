@@ -6,7 +6,7 @@ import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
-import { engineSessionsRoot } from './store/engine-files.ts';
+import { agentSessionsRoot } from './store/agent-files.ts';
 import { openChatStore } from './store/index.ts';
 
 const YOUNG_TURN_MS = 30 * 60_000;
@@ -63,7 +63,7 @@ async function initChatStore(): Promise<void> {
   const startedAt = Date.now();
   setTimeout(() => reap({ now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
-    const done = await store.importDshSessions({ dir: engineSessionsRoot() });
+    const done = await store.importDshSessions({ dir: agentSessionsRoot() });
     const result = `处理 ${done.imported} 个（新增 ${done.newMessages} 条消息），跳过 ${done.skipped} 个已导入`;
     if (done.scanned > 0) log(`旧 DSH 会话迁移：扫描 ${done.scanned} 个，${result}`);
   });

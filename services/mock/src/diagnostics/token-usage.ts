@@ -3,7 +3,7 @@ import { asRecord, breather, cachedFile, numberOf, textOf } from '#common';
 import type { TokenUsage } from '#contracts/sessions';
 import { frameRanges, readSessionBuffer, type SessionRecord, sessionsRootOf } from '#runtime';
 import { DEFAULT_MODEL } from '../settings/model-file.ts';
-import { sessionFolders, tokensUsed } from '../store/engine-files.ts';
+import { sessionFolders, tokensUsed } from '../store/agent-files.ts';
 
 /** What one answer of the model used. */
 export interface ModelUsage extends TokenUsage {

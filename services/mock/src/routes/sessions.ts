@@ -15,7 +15,7 @@ import { listSessions } from '../sessions/list.ts';
 import { deleteSession, renameSession, stopTurns } from '../sessions/manage.ts';
 import { exportSession, replaySession } from '../sessions/replay.ts';
 import { turnTeam } from '../sessions/team.ts';
-import { isEngineId, SESSION_TITLE_MAX } from '../sessions/title-index.ts';
+import { isAgentSessionId, SESSION_TITLE_MAX } from '../sessions/title-index.ts';
 import { chooseWorkspace, listWorkspace, readWorkspace } from '../sessions/workspace.ts';
 
 export const routes: RouteSpec[] = [
@@ -110,7 +110,7 @@ async function download({ res, params }: RouteContext): Promise<void> {
 async function rename({ res, params, body }: RouteContext): Promise<void> {
   const title = cutUnits(textOf(body?.title), SESSION_TITLE_MAX);
   if (!title) return refuse(res, 400, 'title_required');
-  if (!isEngineId(params.id!)) return refuse(res, 400, 'bad_session_id');
+  if (!isAgentSessionId(params.id!)) return refuse(res, 400, 'bad_session_id');
   ok(res, await renameSession(params.id!, title));
 }
 

@@ -7,8 +7,8 @@ import { zstdCompressSync } from 'node:zlib';
 import { setEnv, tempDir } from '#tests/support';
 import { cancelJob, createJob } from '../chat-jobs.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
-import { scanDshSessions } from './engine-sessions.ts';
-import { UNTITLED } from './engine-summary.ts';
+import { scanDshSessions } from './agent-sessions.ts';
+import { UNTITLED } from './agent-summary.ts';
 import { listSessions } from './list.ts';
 import { recordDeletion, recordRename, recordSession, titleIndex } from './title-index.ts';
 
@@ -25,7 +25,7 @@ async function start(t: TestContext): Promise<{ folder: string; store: ChatStore
   return { folder, store: await openChatStore() };
 }
 
-function writeEngineFile(folder: string, session: string, header: object, question = ''): void {
+function writeAgentFile(folder: string, session: string, header: object, question = ''): void {
   const dir = path.join(folder, 'dsh-home/sessions/--w--', session);
   fs.mkdirSync(dir, { recursive: true });
   const asked = { type: 'user/message', data: { content: [{ type: 'text', text: question }] } };
@@ -35,9 +35,9 @@ function writeEngineFile(folder: string, session: string, header: object, questi
 
 test('one list shows what the database, the session files and the index know', async (t) => {
   const { folder, store } = await start(t);
-  writeEngineFile(folder, id(1), { createdAt: 1000 }, 'raw prompt');
-  writeEngineFile(folder, id(2), { createdAt: 2000 });
-  writeEngineFile(folder, id(3), { createdAt: 3000, parentSession: id(1) }, 'task of a sub-agent');
+  writeAgentFile(folder, id(1), { createdAt: 1000 }, 'raw prompt');
+  writeAgentFile(folder, id(2), { createdAt: 2000 });
+  writeAgentFile(folder, id(3), { createdAt: 3000, parentSession: id(1) }, 'task of a sub-agent');
   recordSession({ sessionId: id(2), title: 'from the index', mode: 'brief', plugins: ['fans'] });
   recordSession({ sessionId: id(5), title: 'just begun', turns: 0 });
   recordSession({ sessionId: '__pending__job_1', title: 'never' });
@@ -72,7 +72,7 @@ test('one list shows what the database, the session files and the index know', a
 
 test('sessions are found where the agent runtime was told to keep them', async (t) => {
   const { folder } = await start(t);
-  writeEngineFile(path.join(folder, 'elsewhere'), id(1), {}, '问');
+  writeAgentFile(path.join(folder, 'elsewhere'), id(1), {}, '问');
   setEnv(t, { DAVUDOV_DSH_HOME: path.join(folder, 'elsewhere/dsh-home') });
   assert.deepEqual(
     (await scanDshSessions()).map((row) => row.id),
@@ -150,7 +150,7 @@ test('without a database the list goes on from files and index', async (t) => {
   fs.writeFileSync(path.join(folder, 'file'), '');
   setEnv(t, { DAVUDOV_CHAT_DB: path.join(folder, 'file', 'chat.db') });
   t.mock.method(console, 'warn', () => {});
-  writeEngineFile(folder, id(1), { createdAt: 1000 }, 'raw prompt');
+  writeAgentFile(folder, id(1), { createdAt: 1000 }, 'raw prompt');
   recordRename(id(1), 'mine');
   const { sessions, folders } = await listSessions({});
   assert.deepEqual([sessions[0]?.title, sessions[0]?.renamed, folders], ['mine', true, []]);

@@ -3,9 +3,9 @@ import type { RunningState } from '#contracts/chat';
 import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contracts/sessions';
 import { runningBySession } from '../chat-jobs.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
-import { type EngineSessionRow, scanDshSessions } from './engine-sessions.ts';
-import { UNTITLED } from './engine-summary.ts';
-import { type IndexEntry, isEngineId, type TitleIndex, titleIndex } from './title-index.ts';
+import { type EngineSessionRow, scanDshSessions } from './agent-sessions.ts';
+import { UNTITLED } from './agent-summary.ts';
+import { type IndexEntry, isAgentSessionId, type TitleIndex, titleIndex } from './title-index.ts';
 import { readWorkspace } from './workspace.ts';
 
 const USUAL_LIMIT = 30;
@@ -26,13 +26,13 @@ export async function listSessions(query: { limit?: string; q?: string }): Promi
   const limit = countWithin(query.limit, USUAL_LIMIT, MAX_LIMIT);
   const wide = Math.max(limit, MIN_READ);
   // A sub-agent's session belongs to the turn that dispatched it.
-  const engine = (await scanDshSessions(wide)).filter((session) => !session.parentSession);
+  const found = (await scanDshSessions(wide)).filter((session) => !session.parentSession);
   const store = await tryChatStore('/sessions');
   const stored = await readStored(store, wide);
   const folders = await readFolders(store);
 
   const index = titleIndex();
-  const rows = newest(mergeRows(engine, stored, index), query.q?.trim().toLowerCase() ?? '', limit);
+  const rows = newest(mergeRows(found, stored, index), query.q?.trim().toLowerCase() ?? '', limit);
   const running = runningBySession();
   const listed = withRunning(rows, running, index, limit);
   const folderOf = new Map(stored.map((session) => [session.id, session.folderId]));
@@ -62,10 +62,10 @@ async function readFolders(store: ChatStore | null): Promise<ChatFolder[]> {
   }
 }
 
-function mergeRows(engine: EngineSessionRow[], stored: SessionRow[], { entries, deleted }: TitleIndex): Row[] {
+function mergeRows(found: EngineSessionRow[], stored: SessionRow[], { entries, deleted }: TitleIndex): Row[] {
   const inStore = new Map(stored.map((session) => [session.id, session]));
-  const onDisk = new Set(engine.map((session) => session.id));
-  const disk = engine.map((session) => diskRow(session, entries.get(session.id), inStore.get(session.id)));
+  const onDisk = new Set(found.map((session) => session.id));
+  const disk = found.map((session) => diskRow(session, entries.get(session.id), inStore.get(session.id)));
   const databaseOnly = stored
     .filter((session) => !onDisk.has(session.id))
     .map((session) => storedRow(session, entries.get(session.id)));
@@ -73,7 +73,7 @@ function mergeRows(engine: EngineSessionRow[], stored: SessionRow[], { entries, 
   const indexOnly = [...entries.values()]
     .filter(({ sessionId, turns = 0, updatedAt }) => {
       const unknown = !onDisk.has(sessionId) && !inStore.has(sessionId);
-      return unknown && isEngineId(sessionId) && (turns > 0 || updatedAt > recent);
+      return unknown && isAgentSessionId(sessionId) && (turns > 0 || updatedAt > recent);
     })
     .map(indexRow);
   return [...disk, ...databaseOnly, ...indexOnly].filter((row) => !deleted.has(row.id));

@@ -2,7 +2,7 @@ import { describeError } from '#common';
 import { stopAnswer, stopJob } from '#runtime';
 import { cancelJobsForSession, runningJobs } from '../chat-jobs.ts';
 import { withChatStore } from '../store/index.ts';
-import { findEngineSession, removeEngineSession } from './engine-sessions.ts';
+import { findAgentSession, removeAgentSession } from './agent-sessions.ts';
 import { recordDeletion, recordRename } from './title-index.ts';
 
 /**
@@ -37,10 +37,10 @@ export async function deleteSession(id: string): Promise<DeletedSession> {
 }
 
 async function removeFiles(id: string): Promise<string> {
-  const session = await findEngineSession(id);
+  const session = await findAgentSession(id);
   if (!session) return 'session_dir_not_found';
   try {
-    await removeEngineSession(session);
+    await removeAgentSession(session);
     return '';
   } catch (error) {
     return `remove_failed: ${describeError(error)}`; // the agent runtime may still hold the file open

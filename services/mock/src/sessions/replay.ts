@@ -2,21 +2,21 @@ import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage }
 import { displayUserText, extractAttachments, normalizeAttachments } from '../chat-display.ts';
 import { splitUserText } from '../chat-marks.ts';
 import { splitPlan } from '../chat-plan.ts';
-import { type Spoken, spokenIn, tokensUsed } from '../store/engine-files.ts';
+import { type Spoken, spokenIn, tokensUsed } from '../store/agent-files.ts';
 import { withChatStore } from '../store/index.ts';
-import { type EngineSessionRow, findEngineSession, readEngineSession } from './engine-sessions.ts';
+import { type EngineSessionRow, findAgentSession, readAgentSession } from './agent-sessions.ts';
 import { restoreArtifacts } from './restore.ts';
 
 /** The history of a session: from the database, else from the agent runtime's file. Null when neither has it. */
 export async function replaySession(id: string): Promise<SessionReplay | null> {
   const { session, messages } = await readStored(id);
-  const engine = messages.length && session?.title ? null : await findEngineSession(id);
-  if (!messages.length) return engine && replayFile(engine);
+  const file = messages.length && session?.title ? null : await findAgentSession(id);
+  if (!messages.length) return file && replayFile(file);
   return {
     id,
-    title: session?.title || engine?.title || '',
-    frames: engine?.frames ?? 0,
-    badFrames: engine?.badFrames ?? 0,
+    title: session?.title || file?.title || '',
+    frames: file?.frames ?? 0,
+    badFrames: file?.badFrames ?? 0,
     usage: sumOf(messages.map(usageOf)),
     source: 'db',
     messages: messages.map(replayMessage).filter((message) => message !== null),
@@ -65,7 +65,7 @@ function replayMessage(message: MessageRow): ReplayMessage | null {
 }
 
 async function replayFile(session: EngineSessionRow): Promise<SessionReplay> {
-  const { events, frames, badFrames } = await readEngineSession(session);
+  const { events, frames, badFrames } = await readAgentSession(session);
   const usage = sumOf(events.flatMap((event) => tokensUsed(event) ?? []));
   const messages = spokenIn(events).map(
     ({ role, text }): ReplayMessage =>
@@ -86,9 +86,9 @@ export interface SessionExport {
 }
 
 export async function exportSession(id: string): Promise<SessionExport | null> {
-  const session = await findEngineSession(id);
+  const session = await findAgentSession(id);
   if (!session) return null;
-  const { events, frames } = await readEngineSession(session);
+  const { events, frames } = await readAgentSession(session);
   const exportedAt = new Date().toISOString();
   return { id: session.id, title: session.title, exportedAt, frames, messages: spokenIn(events) };
 }

@@ -17,7 +17,7 @@ async function start(t: TestContext): Promise<{ gateway: TestGateway; store: Cha
   return { gateway, store: await openChatStore({ file: path.join(gateway.userData, 'chat/davudov-chat.db') }) };
 }
 
-function writeEngineFile(gateway: TestGateway, id: string): string {
+function writeAgentFile(gateway: TestGateway, id: string): string {
   const dir = path.join(gateway.install, 'dsh-home/sessions/--w--', id);
   fs.mkdirSync(dir, { recursive: true });
   const usage = { inputTokens: 10, outputTokens: 5, totalTokens: 15 };
@@ -96,7 +96,7 @@ test('a long session shows its newest turns', async (t) => {
 
 test('a session that only the agent runtime holds is replayed, exported and deleted', async (t) => {
   const { gateway, store } = await start(t);
-  const dir = writeEngineFile(gateway, OLD);
+  const dir = writeAgentFile(gateway, OLD);
   const replay = (await gateway.get(`/sessions/${OLD}`)).body.data;
   assert.deepEqual([replay.source, replay.usage], ['dsh', { input: 20, output: 10, total: 30 }]);
   assert.deepEqual(

@@ -28,7 +28,7 @@ export interface IndexEntry {
 export const SESSION_TITLE_MAX = 60;
 
 /** Whether the agent runtime gave this id. */
-export function isEngineId(sessionId: string): boolean {
+export function isAgentSessionId(sessionId: string): boolean {
   return /^session-[0-9a-f-]{8,}$/i.test(sessionId);
 }
 
@@ -45,7 +45,7 @@ export interface TurnNote {
 
 /** Notes a turn, so that the list shows its session. The first title stays. */
 export function recordSession({ sessionId, title, appId, turns, mode, plugins }: TurnNote): void {
-  if (!isEngineId(sessionId)) return;
+  if (!isAgentSessionId(sessionId)) return;
   const known = titleIndex().entries.get(sessionId);
   const first = known?.renamed ? '' : known?.title;
   write({

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { asRecord, cutUnits, numberOf, parseJson, textOf } from '#common';
 import type { MessageRole } from '#contracts/sessions';
 import { readSessionBuffer } from '#runtime';
-import { type SessionFolder, sessionFolders, spokenIn } from './engine-files.ts';
+import { type SessionFolder, sessionFolders, spokenIn } from './agent-files.ts';
 import { type StoreBackend, TITLE_MAX, timeOf } from './records.ts';
 
 export interface ImportOptions {

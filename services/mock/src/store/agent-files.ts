@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, installPath, isRecord, numberOf } from '#common';
+import { asRecord, isRecord, numberOf } from '#common';
 import type { TokenUsage } from '#contracts/sessions';
+import { agentHome } from '#profile';
 import { blockText, type SessionRecord } from '#runtime';
 
 /** A session of the agent runtime on disk: a folder of its own with one file in it. */
@@ -13,8 +14,8 @@ export interface SessionFolder {
 }
 
 /** Where the agent runtime that the gateway starts keeps its sessions. */
-export function engineSessionsRoot(): string {
-  return path.join(process.env.DAVUDOV_DSH_HOME || installPath('dsh-home'), 'sessions');
+export function agentSessionsRoot(): string {
+  return path.join(agentHome(), 'sessions');
 }
 
 /**

@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import { breather } from '#common';
 import { readSessionBuffer, type SessionFile } from '#runtime';
-import { engineSessionsRoot, type SessionFolder, sessionFolders } from '../store/engine-files.ts';
-import { type FileSummary, forgetFile, summariseFile } from './engine-summary.ts';
+import { agentSessionsRoot, type SessionFolder, sessionFolders } from '../store/agent-files.ts';
+import { type FileSummary, forgetFile, summariseFile } from './agent-summary.ts';
 
 /** A session as the agent runtime's own file tells it. */
 export interface EngineSessionRow extends FileSummary {
@@ -23,7 +23,7 @@ export async function scanDshSessions(limit = 40): Promise<EngineSessionRow[]> {
   return rows;
 }
 
-export async function findEngineSession(id: string): Promise<EngineSessionRow | null> {
+export async function findAgentSession(id: string): Promise<EngineSessionRow | null> {
   const files = (await sessionFiles()).slice(0, REACH);
   // A folder is named after its session, so the right file is nearly always the first one opened.
   files.sort((a, b) => Number(b.name === id) - Number(a.name === id));
@@ -34,12 +34,12 @@ export async function findEngineSession(id: string): Promise<EngineSessionRow | 
   return null;
 }
 
-export async function readEngineSession(row: EngineSessionRow): Promise<SessionFile> {
+export async function readAgentSession(row: EngineSessionRow): Promise<SessionFile> {
   return readSessionBuffer(await fs.promises.readFile(row.file));
 }
 
 /** Removes a session's folder with everything in it. */
-export async function removeEngineSession(row: EngineSessionRow): Promise<void> {
+export async function removeAgentSession(row: EngineSessionRow): Promise<void> {
   await fs.promises.rm(row.dir, { recursive: true, force: true });
   forgetFile(row.file);
   if (lastLook) lastLook.files = lastLook.files.filter(({ dir }) => dir !== row.dir);
@@ -76,7 +76,7 @@ let looking = false;
  * comes from the last look at them, and the next one goes on behind it.
  */
 async function sessionFiles(): Promise<FoundFile[]> {
-  const root = engineSessionsRoot();
+  const root = agentSessionsRoot();
   const last = lastLook;
   if (last?.root !== root || last.files.length <= MANY) return look(root);
   if (!looking && Date.now() - last.endedAt > LOOK_EVERY_MS) {
