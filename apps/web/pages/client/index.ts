@@ -1,5 +1,6 @@
 export { actionDialog } from './action-dialog.ts';
 export { desktopBridge } from './bridge.ts';
 export { commandOf, PAGE_ORDER } from './command-keys.ts';
+export { $ } from './dom.ts';
 export { quoted, t } from './prefs.ts';
 export { splitter } from './splitter.ts';

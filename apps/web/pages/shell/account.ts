@@ -1,10 +1,9 @@
 import { html } from 'lit';
 import { withoutSlash } from '#common/text';
 import { layer } from '#kit';
-import { desktopBridge, t } from '../client/index.ts';
+import { $, desktopBridge, t } from '../client/index.ts';
 import { accountStatus } from '../data/accounts.ts';
 import { serviceSettings } from '../data/services.ts';
-import { $ } from './dom.ts';
 import { go } from './navigate.ts';
 import type { View } from './views.ts';
 

@@ -1,5 +1,4 @@
-import { quoted, t } from '../client/index.ts';
-import { $ } from './dom.ts';
+import { $, quoted, t } from '../client/index.ts';
 import { isView, VIEWS } from './views.ts';
 
 interface FrameHooks {

@@ -1,9 +1,8 @@
 import '../client/page.ts';
 import { mount, onMessage } from '#kit';
-import { desktopBridge, t } from '../client/index.ts';
+import { $, desktopBridge, t } from '../client/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
-import { $ } from './dom.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
 import { navigation } from './navigation.ts';
 import { openPalette } from './palette.ts';

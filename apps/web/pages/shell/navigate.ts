@@ -1,8 +1,7 @@
 import { cutUnits } from '#common/text';
 import { store, tabStore } from '#kit';
-import { t } from '../client/index.ts';
+import { $, t } from '../client/index.ts';
 import { loadPage } from './content-frame.ts';
-import { $ } from './dom.ts';
 import { isView, pageOf, VIEWS, type View } from './views.ts';
 
 const TITLE_MAX = 40;

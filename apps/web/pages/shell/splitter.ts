@@ -1,6 +1,5 @@
 import { store } from '#kit';
-import { splitter } from '../client/index.ts';
-import { $ } from './dom.ts';
+import { $, splitter } from '../client/index.ts';
 
 const KEY = 'davudov.navWidth';
 const [LEAST, MOST, USUAL] = [180, 900, 232];

@@ -1,9 +1,8 @@
 import { latest } from '#kit';
-import { t } from '../client/index.ts';
+import { $, t } from '../client/index.ts';
 import { aboutInfo } from '../data/about.ts';
 import { chatHealth } from '../data/chat.ts';
 import { modelList } from '../data/models.ts';
-import { $ } from './dom.ts';
 
 type Light = 'on' | 'warn' | 'bad';
 

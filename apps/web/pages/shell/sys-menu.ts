@@ -1,7 +1,6 @@
 import { html } from 'lit';
 import { layer } from '#kit';
-import { desktopBridge, t } from '../client/index.ts';
-import { $ } from './dom.ts';
+import { $, desktopBridge, t } from '../client/index.ts';
 import { openMenuPage } from './navigate.ts';
 import { openShortcuts } from './shortcuts-dialog.ts';
 

@@ -1,4 +1,4 @@
-import { $ } from '../dom.ts';
+import { $ } from '../../client/index.ts';
 import { paintSessions } from './list-state.ts';
 import { moveSessionToFolder } from './move.ts';
 

@@ -1,4 +1,4 @@
-import { $ } from '../dom.ts';
+import { $ } from '../../client/index.ts';
 
 // The list is one stop of the Tab key, however long it is; the arrow keys lead through it.
 

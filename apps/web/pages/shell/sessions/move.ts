@@ -1,7 +1,6 @@
 import { failureText } from '#kit';
-import { t } from '../../client/index.ts';
+import { $, t } from '../../client/index.ts';
 import { moveSession } from '../../data/sessions.ts';
-import { $ } from '../dom.ts';
 import { renderSessions } from './list.ts';
 import { list } from './list-state.ts';
 

@@ -1,4 +1,4 @@
-/** An element that the frame page's own markup holds. */
+/** An element that the page's own markup holds. */
 export function $<E extends HTMLElement = HTMLElement>(id: string): E {
   const element = document.getElementById(id);
   if (!element) throw new Error(`the page has no element ${id}`);
