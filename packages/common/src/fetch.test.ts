@@ -22,6 +22,14 @@ test('a failure is told by its code and in words', async (t) => {
   assert.deepEqual([silent.status, silent.error], [0, 'timeout']);
 });
 
+test('a redirect is followed, unless the caller wants to see it', async (t) => {
+  const moved = await serve(t, ({ url }, res) => {
+    res.writeHead(url === '/old' ? 302 : 200, { location: '/new' }).end(url);
+  });
+  assert.equal((await fetchJson(`${moved}/old`)).text, '/new');
+  assert.deepEqual((await fetchJson(`${moved}/old`, { redirect: 'manual' })).status, 302);
+});
+
 test('a program that only uses the helpers does not load the HTTP client', async () => {
   const program = "await import('#common'); console.log(process.moduleLoadList.some((name) => /undici/.test(name)))";
   const { stdout } = await runChild(process.execPath, ['--input-type=module', '-e', program], { cwd: codeRoot });

@@ -7,6 +7,8 @@ export interface FetchOptions {
   body?: unknown;
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** `manual` gives a redirect as the reply that it is, for callers that go to no other address than the named one. */
+  redirect?: 'follow' | 'manual';
 }
 
 export interface FetchResult {
@@ -40,6 +42,7 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
       headers,
       body: plain ? (body as string | Uint8Array<ArrayBuffer> | undefined) : JSON.stringify(body),
       signal: options.signal ? AbortSignal.any([limit, options.signal]) : limit,
+      redirect: options.redirect,
     });
     result.status = reply.status;
     result.headers = reply.headers;
