@@ -1,3 +1,4 @@
 export * from './sign.ts';
+export * from './unpack.ts';
 export * from './zip.ts';
 export * from './zip-write.ts';

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import type { ZipEntry } from '#artifact';
-import { describeError, isInside, sha256 } from '#common';
+import { writeFiles, type ZipEntry } from '#artifact';
+import { describeError, sha256 } from '#common';
 import type { InstallRecord } from '#contracts/settings';
 import { recordPluginChange } from '../plugins/audit.ts';
 import { isPluginId } from '../plugins/library.ts';
@@ -62,7 +62,7 @@ function replaceFolder(root: string, id: string, files: ZipEntry[], settle: () =
   const old = path.join(staging, `${id}-old-${Date.now()}`);
   const replaces = fs.existsSync(target);
   try {
-    extractFiles(fresh, files);
+    writeFiles(fresh, files);
     if (replaces) fs.renameSync(target, old);
     fs.renameSync(fresh, target);
     settle();
@@ -73,15 +73,6 @@ function replaceFolder(root: string, id: string, files: ZipEntry[], settle: () =
     throw error;
   }
   discard(old);
-}
-
-function extractFiles(folder: string, files: ZipEntry[]): void {
-  for (const { name, data } of files) {
-    const target = path.resolve(folder, name);
-    if (target === path.resolve(folder) || !isInside(folder, target)) throw new Error(`unsafe_target:${name}`);
-    fs.mkdirSync(path.dirname(target), { recursive: true });
-    fs.writeFileSync(target, data);
-  }
 }
 
 /** What cannot be removed (a program may still use it) stays behind without effect. */

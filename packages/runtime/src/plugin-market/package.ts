@@ -1,4 +1,4 @@
-import { openZip, type ZipEntry, type ZipReader } from '#artifact';
+import { openZip, unpackFiles, type ZipEntry, type ZipReader } from '#artifact';
 import { describeError, isRecord, textOf } from '#common';
 import { isPluginId } from '../plugins/library.ts';
 import { failure, type MarketFailure } from './failure.ts';
@@ -38,23 +38,13 @@ function isUnsafeName(name: string): boolean {
   return !name || name.includes('..') || name.includes('\\') || /^(\/|[a-z]:)/i.test(name);
 }
 
-/** An archive of a few bytes can unpack to more than fits into memory, so each entry may only take what is left. */
 function unpack(zip: ZipReader): ZipEntry[] | MarketFailure {
-  const files: ZipEntry[] = [];
-  let left = MAX_UNZIPPED_BYTES;
-  for (const name of zip.names) {
-    if (name.endsWith('/')) continue;
-    try {
-      const data = zip.read(name, left);
-      left -= data.length;
-      files.push({ name, data });
-    } catch (error) {
-      const message = describeError(error);
-      if (message.startsWith('zip_entry_too_large')) return failure('too_large', `> ${MAX_UNZIPPED_BYTES}`);
-      return failure('bad_entry', `${name}: ${message}`);
-    }
+  try {
+    return unpackFiles(zip, MAX_UNZIPPED_BYTES);
+  } catch (error) {
+    const tooLarge = describeError((error as Error).cause).startsWith('zip_entry_too_large');
+    return tooLarge ? failure('too_large', `> ${MAX_UNZIPPED_BYTES}`) : failure('bad_entry', describeError(error));
   }
-  return files;
 }
 
 function readManifest(data: Uint8Array, expectedId: string): Omit<InspectedPackage, 'files'> | MarketFailure {
