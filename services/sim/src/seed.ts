@@ -1,3 +1,5 @@
+import type { CameraInfo } from '#contracts/protocol';
+
 /** The simulated lines. Demos, acceptance runs and the frame generator rely on these codes. */
 
 export type Props = Record<string, number>;
@@ -103,22 +105,21 @@ export const devices: Device[] = [
   { code: 'FAN02', name: '2 号轴流风机', ...ventilation, online: false, props: { FanStatus: 0, FanSpeed: 0 } },
 ];
 
+const camera = (code: string, name: string, projectCode: string, gbChannelId: string): CameraInfo => ({
+  cameraId: `CAM-${code}-001`,
+  name,
+  projectCode,
+  locationCode: code,
+  systemCode: 'CCTV',
+  deviceCode: `CAM-${code}-001`,
+  gbChannelId,
+  online: true,
+});
+
 export const cameras = [
-  {
-    cameraId: 'CAM-STA-001',
-    name: '示范站站厅',
-    projectCode: 'PJ01',
-    locationCode: 'STA',
-    channel: '34020000001320000001',
-  },
-  {
-    cameraId: 'CAM-QMN-001',
-    name: '青门站站台',
-    projectCode: 'KQ09',
-    locationCode: 'QMN',
-    channel: '34020000001320000002',
-  },
-].map((camera) => ({ ...camera, systemCode: 'CCTV', deviceCode: camera.cameraId, online: true }));
+  camera('STA', '示范站站厅', 'PJ01', '34020000001320000001'),
+  camera('QMN', '青门站站台', 'KQ09', '34020000001320000002'),
+];
 
 /** What happens every day at the same minute, so that the last 24 hours always hold each of them once. */
 export const alarms = [

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { escapeHtml, Refusal } from '#common';
+import type { StreamGrant } from '#contracts/protocol';
 import { answer, type RouteContext, type RouteSpec, route } from '#server';
 import { cameraNamed, cameraOfTicket, mediaAddress, moveCamera, movementOf, requireSpan } from '../cameras.ts';
 import { type Args, call, northbound, PREFIX } from '../northbound.ts';
@@ -69,7 +70,7 @@ function camerasAt({ projectCode, locationCode }: Args) {
     .filter((camera) => !locationCode || camera.locationCode === locationCode);
 }
 
-function streamOf(args: Args, req: IncomingMessage) {
+function streamOf(args: Args, req: IncomingMessage): StreamGrant {
   const { cameraId } = cameraNamed(args);
   const { url: streamUrl, expiresAt } = mediaAddress(cameraId, 'index.m3u8', originOf(req));
   return { cameraId, streamUrl, expiresAt, protocol: 'HLS' };
