@@ -135,3 +135,15 @@ test('processes that share a document lose no change', async (t) => {
   for (const run of await Promise.all(runs)) assert.equal(run.code, 0, run.stderr);
   assert.equal(documentStore(file, namesIn).read().names.length, 90);
 });
+
+test('in a folder that people list, a damaged document is kept out of sight', async (t) => {
+  const folder = tempDir(t);
+  const file = path.join(folder, 'app.json');
+  fs.writeFileSync(file, '{"names": [');
+  const store = documentStore(file, namesIn, { damaged: 'set-aside', hideRemains: true });
+  await store.change(({ names }) => names.push('a'));
+  const [kept, ...others] = fs.readdirSync(folder).sort();
+  assert.match(kept!, /^\.app\.json\.damaged-\d+$/);
+  assert.deepEqual(others, ['app.json']);
+  assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"names": [');
+});

@@ -80,7 +80,7 @@ export function documentStore<T>(
   }
 
   function store(document: T, damaged: boolean): void {
-    if (damaged) setAside(place);
+    if (damaged) setAside(place, options);
     replaceFile(place, `${JSON.stringify(document, null, 2)}\n`, options);
   }
 

@@ -2,9 +2,14 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 
-/** `private`: only the owner may read the file. Use it for whatever holds a key, a token or a password. */
 export interface WriteOptions {
+  /** Only the owner may read the file. Use it for whatever holds a key, a token or a password. */
   private?: boolean;
+  /**
+   * What is left beside the file, damaged or half written, has a name that begins with a dot: for folders whose files
+   * are listed, copied or packed.
+   */
+  hideRemains?: boolean;
 }
 
 export interface ReplaceOptions extends WriteOptions {
@@ -15,7 +20,7 @@ export interface ReplaceOptions extends WriteOptions {
 /** Replaces a file whole or not at all, creating its folder. The new file has the rights of the old one. */
 export function replaceFile(file: string, data: string | Uint8Array, options: ReplaceOptions = {}): void {
   fs.mkdirSync(path.dirname(file), { recursive: true });
-  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+  const temporary = `${remainsOf(file, options)}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
   const rights = (fs.statSync(file, { throwIfNoEntry: false })?.mode ?? 0o644) & 0o777;
   try {
     const handle = fs.openSync(temporary, 'w', options.private ? 0o600 : rights);
@@ -70,23 +75,32 @@ export function replaceJson(
   value: unknown,
   options: WriteOptions & { check?: (value: unknown) => boolean } = {},
 ): void {
-  setAsideDamaged(file, options.check);
+  setAsideDamaged(file, options.check, options);
   replaceFile(file, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
 /** Moves a damaged JSON document out of the way and gives its new name; null when there was nothing to move. */
-export function setAsideDamaged(file: string, check?: (value: unknown) => boolean): string | null {
+export function setAsideDamaged(
+  file: string,
+  check?: (value: unknown) => boolean,
+  options: WriteOptions = {},
+): string | null {
   if (!fs.existsSync(file)) return null;
   const found = parseFile(file);
   if (found !== undefined && (!check || check(found))) return null;
-  return setAside(file);
+  return setAside(file, options);
 }
 
-export function setAside(file: string): string {
-  let kept = `${file}.damaged-${Date.now()}`;
-  for (let n = 1; fs.existsSync(kept); n++) kept = `${file}.damaged-${Date.now()}-${n}`;
+export function setAside(file: string, options: WriteOptions = {}): string {
+  const remains = remainsOf(file, options);
+  let kept = `${remains}.damaged-${Date.now()}`;
+  for (let n = 1; fs.existsSync(kept); n++) kept = `${remains}.damaged-${Date.now()}-${n}`;
   patiently(() => fs.renameSync(file, kept));
   return kept;
+}
+
+function remainsOf(file: string, options: WriteOptions): string {
+  return options.hideRemains ? path.join(path.dirname(file), `.${path.basename(file)}`) : file;
 }
 
 function parseFile(file: string): unknown {
