@@ -79,6 +79,20 @@ test('environment variables win over the active profile, also when they are empt
   );
 });
 
+test('the market that people sign in to serves for everything, unless another one is named', (t) => {
+  ownFolders(t);
+  setEnv(t, { MARKET_BASE: 'http://sign-in/', CENTER_BASE: undefined });
+  const center = () => {
+    services.resetServicesConfig();
+    return services.servicesConfig().center.base;
+  };
+  assert.equal(center(), 'http://sign-in');
+  services.saveServiceProfile({ name: 'a', profile: { center: { base: 'http://project' } } });
+  assert.equal(center(), 'http://project');
+  setEnv(t, { CENTER_BASE: '' });
+  assert.equal(center(), '', 'an empty variable says that there is none');
+});
+
 test('profiles are kept, cleared, switched and deleted by name', (t) => {
   ownFolders(t);
   services.saveServiceProfile({ name: 'a', profile: { systemKeyId: 'k_1' } });

@@ -32,7 +32,8 @@ export function servicesConfig(): ServicesConfig {
       apiKey: variable('DATA_APIKEY', profile.data.apiKey),
       adminToken: variable('DATA_ADMIN_TOKEN', profile.data.adminToken),
     },
-    center: { base: withoutSlash(variable('CENTER_BASE', profile.center.base)) },
+    // Who named the market for signing in only means the same one for everything else.
+    center: { base: withoutSlash(variable('CENTER_BASE', profile.center.base || variable('MARKET_BASE'))) },
     env: {
       base: withoutSlash(variable('ENV_BASE', profile.env.base)),
       token: variable('ENV_TOKEN', profile.env.token),

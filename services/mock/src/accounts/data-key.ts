@@ -73,13 +73,14 @@ function keepKey(key: string, answer: Record<string, unknown>): BaseKeyResult {
   const answered = textOf(answer.environmentId);
   try {
     const { name, profile } = activeServiceProfile();
+    const named = profile.center.base || process.env.CENTER_BASE; // else it is only the market for signing in
     saveServiceProfile({
       name,
       profile: {
         ...profile,
         environmentId: answered || environmentId,
         data: { ...profile.data, base: data.base, apiKey: key },
-        center: { base: center.base },
+        center: { base: named ? center.base : '' },
       },
     });
   } catch {
