@@ -1,5 +1,6 @@
 import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#common';
-import { servicesConfig, writeMarketSessionDoc } from '#profile';
+import { readMarketSessionDoc, servicesConfig, writeMarketSessionDoc } from '#profile';
+import { dropAutoSession } from '../market/developer-session.ts';
 import { ensureBaseKey } from './data-key.ts';
 import { marketUnreachable } from './market-session.ts';
 import { withdrawDataKey } from './process-values.ts';
@@ -27,6 +28,7 @@ export async function signInWithCode(code: string): Promise<MarketSignIn> {
   const user = reply.json?.user;
   if (!reply.ok || !isRecord(user))
     return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
+  if (nameOf(readMarketSessionDoc()?.user) !== nameOf(user)) dropAutoSession(); // it would submit apps as somebody else
   try {
     writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now(), ...project });
   } catch (error) {
@@ -36,7 +38,12 @@ export async function signInWithCode(code: string): Promise<MarketSignIn> {
   return { ok: true, name: textOf(user.name) || textOf(user.email) || 'Tarnello 用户' };
 }
 
+function nameOf(user: Record<string, unknown> | undefined): string {
+  return textOf(user?.email) || textOf(user?.name);
+}
+
 export function signOutOfMarket(): void {
+  dropAutoSession();
   writeMarketSessionDoc(null);
   withdrawDataKey();
 }

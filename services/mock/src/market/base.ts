@@ -1,0 +1,12 @@
+import { type FetchResult, withoutSlash } from '#common';
+import { servicesConfig } from '#profile';
+
+/** The market that apps are published in; empty while none is set up. */
+export function marketBase(): string {
+  return servicesConfig().center.base || withoutSlash(process.env.MARKET_BASE?.trim() ?? '');
+}
+
+/** Why the market gave no answer to a developer's request, in words for the user. */
+export function marketSilent(base: string, { detail }: Pick<FetchResult, 'detail'>): string {
+  return `连接应用中心失败：${base ? detail : '还没有配置应用中心地址'}`;
+}
