@@ -57,12 +57,14 @@ export const reasonForm: Envelope = {
   refusal: ({ status, reason, message, detail }) => ({ code: 4000 + status, message, reason, ...asRecord(detail) }),
 };
 
-/** How files and changes answer: the data as they are, and the reason as code. */
-export const bareForm: Envelope = {
-  success: (data) => data,
-  refusal: ({ reason, message }) => ({ code: reason, message }),
-  headers: NOT_KEPT,
+/** How goals and the files of a session answer: the reason is the code. */
+export const reasonCodeForm: Envelope = {
+  ...featureForm,
+  refusal: ({ reason, message, detail }) => ({ code: reason, message, ...asRecord(detail) }),
 };
+
+/** How files and changes answer: the same, and the data as they are. */
+export const bareForm: Envelope = { ...reasonCodeForm, success: (data) => data };
 
 /** The same form for replies that a page may keep for a moment. */
 export function kept(form: Envelope): Envelope {

@@ -1,19 +1,14 @@
 import { breather } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { CleanupReport } from '#contracts/outcomes';
-import { type ChatStore, tryChatStore } from '../store/index.ts';
-import type { ArtifactRefusal } from './artifact-access.ts';
-import { checkArtifactFile, type RejectionCode } from './file-check.ts';
-import { NO_SESSION, STORE_CLOSED, STORE_UNREADABLE } from './refusal.ts';
+import { checkArtifactFile, type RejectionCode } from '../chat-artifacts.ts';
+import { type ChatStore, knownSessionMessages, requireChatStore, sessionMessages } from '../store/index.ts';
 
 const SESSIONS_MAX = 500;
 
 /** Removes records whose files are gone or can't be read, from one session or from the newest ones. No file is touched. */
-export async function cleanUpArtifacts(
-  sessionId: string,
-): Promise<{ ok: true; data: CleanupReport } | ArtifactRefusal> {
-  const store = await tryChatStore('POST /artifacts/cleanup');
-  if (!store) return STORE_CLOSED;
+export async function cleanUpArtifacts(sessionId: string): Promise<CleanupReport> {
+  const store = await requireChatStore('POST /artifacts/cleanup');
   const sessions = sessionId ? [sessionId] : await listedSessions(store);
   const report: CleanupReport = {
     sessionId,
@@ -29,12 +24,11 @@ export async function cleanUpArtifacts(
   const rest = breather();
   for (const id of sessions) {
     await rest(); // never between a reading and its writing: a turn may add a file meanwhile
-    const messages = await store.getMessages(id, { newest: true }).catch(() => null);
-    if (sessionId && !messages) return STORE_UNREADABLE;
-    if (sessionId && !messages?.length && !(await store.getSession(id).catch(() => null))) {
-      return NO_SESSION;
-    }
-    for (const { id, role, artifacts } of messages ?? []) {
+    // Of all sessions, one that can't be read is only passed over.
+    const messages = sessionId
+      ? await knownSessionMessages(store, id)
+      : await sessionMessages(store, id).catch(() => []);
+    for (const { id, role, artifacts } of messages) {
       if (role === 'assistant' && artifacts.length) await cleanUpMessage(store, id, artifacts, report);
     }
   }
@@ -42,7 +36,7 @@ export async function cleanUpArtifacts(
     const counts = `检查 ${report.checked} 条，清掉 ${report.removed} 条失效记录`;
     console.log(`[davudov] 成果记录清理：${counts}（未删除任何工作区文件）`);
   }
-  return { ok: true, data: report };
+  return report;
 }
 
 async function listedSessions(store: ChatStore): Promise<string[]> {
@@ -77,6 +71,6 @@ async function cleanUpMessage(
 
 /** A file that has grown too large to be shown can still be opened, so its record stays. */
 function faultOf(artifact: ArtifactRecord | null): RejectionCode | null {
-  const check = checkArtifactFile({ candidate: artifact?.relPath ?? '', maxBytes: Number.POSITIVE_INFINITY });
+  const check = checkArtifactFile({ candidate: artifact?.relPath ?? '', checkSize: false });
   return check.ok ? null : check.code;
 }

@@ -1,37 +1,31 @@
 import { describeError } from '#common';
 import type { MessageRow, SessionArtifactRow, SessionArtifacts } from '#contracts/sessions';
-import { sourceLabel } from '../outcomes/collector.ts';
-import { BACKFILL_TOMBSTONE_PREFIX } from '../outcomes/detail-backfill.ts';
-import { NO_SESSION, type Refusal, STORE_CLOSED, STORE_UNREADABLE } from '../outcomes/refusal.ts';
-import { type ChatStore, tryChatStore } from '../store/index.ts';
+import { sourceLabel } from '../chat-artifacts.ts';
+import { BACKFILL_TOMBSTONE_PREFIX } from '../chat-artifacts-backfill.ts';
+import { type ChatStore, knownSessionMessages, requireChatStore, sessionMessages } from '../store/index.ts';
 import { restoreArtifacts } from './restore.ts';
 
-export type SessionRefusal = Refusal<'store_unavailable' | 'session_not_found' | 'turn_not_found'>;
-
 /** Every file that a session has produced, newest first. */
-export async function sessionArtifacts(id: string): Promise<{ ok: true; data: SessionArtifacts } | SessionRefusal> {
-  const store = await tryChatStore('/sessions/:id/artifacts');
-  if (!store) return STORE_CLOSED;
-  const stored = await readMessages(store, id);
-  if (!stored) return STORE_UNREADABLE;
-  const messages = await restoreArtifacts(store, id, stored);
+export async function sessionArtifacts(id: string): Promise<SessionArtifacts> {
+  const store = await requireChatStore('/sessions/:id/artifacts');
+  const messages = await restoreArtifacts(store, id, await sessionMessages(store, id));
   const artifacts = artifactRows(messages, await questionsBefore(store, id, messages));
-  return { ok: true, data: { id, count: artifacts.length, artifacts } };
+  return { id, count: artifacts.length, artifacts };
+}
+
+export interface ClearedArtifacts {
+  id: string;
+  cleared: number;
+  messages: number;
+  filesDeleted: 0;
 }
 
 /** Forgets the files of a session for good. The files themselves stay in the workspace. */
-export async function clearArtifacts(
-  id: string,
-): Promise<{ ok: true; data: { id: string; cleared: number; messages: number; filesDeleted: 0 } } | SessionRefusal> {
-  const store = await tryChatStore('DELETE /sessions/:id/artifacts');
-  if (!store) return STORE_CLOSED;
-  const stored = await readMessages(store, id, 20_000);
-  if (!stored) return STORE_UNREADABLE;
-  const session = await store.getSession(id).catch(() => null);
-  if (!session && !stored.length) return NO_SESSION;
+export async function clearArtifacts(id: string): Promise<ClearedArtifacts> {
+  const store = await requireChatStore('DELETE /sessions/:id/artifacts');
   let cleared = 0;
   let messages = 0;
-  for (const message of stored) {
+  for (const message of await knownSessionMessages(store, id, 20_000)) {
     if (message.role !== 'assistant' || !message.artifacts.length) continue;
     if (!(await store.setMessageArtifacts(message.id, []).catch(() => false))) continue;
     cleared += message.artifacts.length;
@@ -41,11 +35,7 @@ export async function clearArtifacts(
     console.warn(`[davudov] 会话成果清理：墓碑写入失败（回填可能把旧卡补回来）：${describeError(error)}`);
   });
   console.log(`[davudov] 已清理会话成果记录：${cleared} 条 / ${messages} 条消息（未删除任何工作区文件）`);
-  return { ok: true, data: { id, cleared, messages, filesDeleted: 0 } };
-}
-
-async function readMessages(store: ChatStore, id: string, limit?: number): Promise<MessageRow[] | null> {
-  return store.getMessages(id, { limit, newest: true }).catch(() => null);
+  return { id, cleared, messages, filesDeleted: 0 };
 }
 
 /** Questions of a long session that lie before the messages at hand. */

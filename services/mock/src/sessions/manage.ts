@@ -1,9 +1,9 @@
-import { describeError } from '#common';
+import { cutUnits, describeError, Refusal } from '#common';
 import { stopAnswer, stopJob } from '#runtime';
 import { cancelJobsForSession, runningJobs } from '../chat-jobs.ts';
 import { withChatStore } from '../store/index.ts';
 import { findAgentSession, removeAgentSession } from './agent-sessions.ts';
-import { recordDeletion, recordRename } from './title-index.ts';
+import { isAgentSessionId, recordDeletion, recordRename, SESSION_TITLE_MAX } from './title-index.ts';
 
 /**
  * Gives a session another title. The title index comes first: by it alone the list shows what the user did, also while
@@ -11,8 +11,11 @@ import { recordDeletion, recordRename } from './title-index.ts';
  */
 export async function renameSession(
   id: string,
-  title: string,
+  name: string,
 ): Promise<{ id: string; title: string; dbRenamed: boolean }> {
+  const title = cutUnits(name, SESSION_TITLE_MAX);
+  if (!title) throw new Refusal('title_required');
+  if (!isAgentSessionId(id)) throw new Refusal('bad_session_id');
   recordRename(id, title);
   const renamed = await withChatStore('/sessions/:id/rename', '会话库改名失败', (store) =>
     store.renameSession(id, title),

@@ -1,3 +1,4 @@
+import { Refusal } from '#common';
 import type { MessageRow, ReplayMessage, SessionReplay, SessionRow, TokenUsage } from '#contracts/sessions';
 import { displayUserText, extractAttachments, normalizeAttachments } from '../chat-display.ts';
 import { splitUserText } from '../chat-marks.ts';
@@ -7,11 +8,11 @@ import { withChatStore } from '../store/index.ts';
 import { type EngineSessionRow, findAgentSession, readAgentSession } from './agent-sessions.ts';
 import { restoreArtifacts } from './restore.ts';
 
-/** The history of a session: from the database, else from the agent runtime's file. Null when neither has it. */
-export async function replaySession(id: string): Promise<SessionReplay | null> {
+/** The history of a session: from the database, else from the agent runtime's file. */
+export async function replaySession(id: string): Promise<SessionReplay> {
   const { session, messages } = await readStored(id);
   const file = messages.length && session?.title ? null : await findAgentSession(id);
-  if (!messages.length) return file && replayFile(file);
+  if (!messages.length) return replayFile(file ?? unknownSession());
   return {
     id,
     title: session?.title || file?.title || '',
@@ -85,10 +86,13 @@ export interface SessionExport {
   messages: Spoken[];
 }
 
-export async function exportSession(id: string): Promise<SessionExport | null> {
-  const session = await findAgentSession(id);
-  if (!session) return null;
+export async function exportSession(id: string): Promise<SessionExport> {
+  const session = (await findAgentSession(id)) ?? unknownSession();
   const { events, frames } = await readAgentSession(session);
   const exportedAt = new Date().toISOString();
   return { id: session.id, title: session.title, exportedAt, frames, messages: spokenIn(events) };
+}
+
+function unknownSession(): never {
+  throw new Refusal('session_not_found');
 }

@@ -1,22 +1,14 @@
-import { describeError } from '#common';
+import { describeError, Refusal } from '#common';
 import type { MessageRow, TurnTeam } from '#contracts/sessions';
 import { buildTeam, teamControl } from '../chat-team.ts';
-import { refuse, STORE_CLOSED } from '../outcomes/refusal.ts';
-import { tryChatStore } from '../store/index.ts';
-import type { SessionRefusal } from './artifacts.ts';
-
-const NO_TURN = refuse('turn_not_found', '这一轮不存在（或不属于这个会话）');
+import { requireChatStore } from '../store/index.ts';
 
 /** The sub-agents of a past turn, which its answer's id names. */
-export async function turnTeam(
-  sessionId: string,
-  turnId: string,
-): Promise<{ ok: true; data: TurnTeam } | SessionRefusal> {
-  const store = await tryChatStore('/sessions/:id/turns/:turnId/team');
-  if (!store) return STORE_CLOSED;
+export async function turnTeam(sessionId: string, turnId: string): Promise<TurnTeam> {
+  const store = await requireChatStore('/sessions/:id/turns/:turnId/team');
   const answer = await store.getMessage(Number(turnId)).catch(() => null);
-  if (answer?.sessionId !== sessionId || answer.role !== 'assistant') return NO_TURN;
-  return { ok: true, data: teamOf(answer, turnId) };
+  if (answer?.sessionId === sessionId && answer.role === 'assistant') return teamOf(answer, turnId);
+  throw new Refusal('turn_not_found', '这一轮不存在（或不属于这个会话）');
 }
 
 function teamOf({ sessionId, at, trace, status }: MessageRow, turnId: string): TurnTeam {

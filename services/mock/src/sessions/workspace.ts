@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, installPath, readJson, replaceJson, resolveInside } from '#common';
+import { describeError, installPath, Refusal, readJson, replaceJson, resolveInside } from '#common';
 import type { WorkspaceEntry } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
 
@@ -14,24 +14,30 @@ export function readWorkspace(): string {
   return typeof chosen === 'string' && chosen && fs.existsSync(chosen) ? chosen : readWorkspaceDir();
 }
 
-/** Chooses the folder that the agent works in from its next turn on; false when there is no such folder. */
-export function chooseWorkspace(folder: string): boolean {
-  if (!fs.statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return false;
+/** Chooses the folder that the agent works in from its next turn on. */
+export function chooseWorkspace(folder: string): { path: string } {
+  if (!folder) throw new Refusal('path_required');
+  if (!fs.statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new Refusal('not_a_directory', `not_a_directory: ${folder}`);
+  }
   replaceJson(workspaceFile(), { path: folder });
-  return true;
+  return { path: folder };
 }
 
-export type WorkspaceListing =
-  | { ok: true; data: { root: string; path: string; count: number; entries: WorkspaceEntry[] } }
-  | { ok: false; error: 'outside_workspace' | 'path_not_found' | 'list_failed'; detail: string };
+export interface WorkspaceListing {
+  root: string;
+  path: string;
+  count: number;
+  entries: WorkspaceEntry[];
+}
 
 /** Lists a folder of the workspace: folders first, hidden entries left out. */
 export function listWorkspace(folder: string): WorkspaceListing {
   const root = readWorkspace();
   const sub = folder.replace(/^[\\/]+/, '');
   const dir = resolveInside(root, sub);
-  if (!dir) return { ok: false, error: 'outside_workspace', detail: '' };
-  if (!fs.existsSync(dir)) return { ok: false, error: 'path_not_found', detail: '' };
+  if (!dir) throw new Refusal('outside_workspace');
+  if (!fs.existsSync(dir)) throw new Refusal('path_not_found');
   try {
     const entries = fs
       .readdirSync(dir, { withFileTypes: true })
@@ -40,9 +46,9 @@ export function listWorkspace(folder: string): WorkspaceListing {
       .sort((a, b) => Number(b.dir) - Number(a.dir) || byName(a.name, b.name))
       .slice(0, MAX_ENTRIES)
       .map((entry) => ({ ...entry, ...locate(root, path.join(dir, entry.name), entry.dir) }));
-    return { ok: true, data: { root, path: sub, count: entries.length, entries } };
+    return { root, path: sub, count: entries.length, entries };
   } catch (error) {
-    return { ok: false, error: 'list_failed', detail: `: ${describeError(error)}` };
+    throw new Refusal('list_failed', `list_failed: ${describeError(error)}`);
   }
 }
 

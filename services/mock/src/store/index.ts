@@ -1,6 +1,7 @@
 import { isBuiltin } from 'node:module';
 import path from 'node:path';
-import { describeError } from '#common';
+import { describeError, Refusal } from '#common';
+import type { MessageRow } from '#contracts/sessions';
 import { ChatStore } from './chat-store.ts';
 import { chatDbPath } from './paths.ts';
 import type { StoreBackend } from './records.ts';
@@ -49,6 +50,27 @@ export async function tryChatStore(where = ''): Promise<ChatStore | null> {
     console.warn(`[davudov] 会话库不可用${where ? `（${where}）` : ''}：${describeError(error)}`);
     return null;
   }
+}
+
+/** The open store, for requests that are about nothing else. */
+export async function requireChatStore(where: string): Promise<ChatStore> {
+  const store = await tryChatStore(where);
+  if (store) return store;
+  throw new Refusal('store_unavailable', '会话库暂不可用，稍后再试');
+}
+
+/** The newest messages of a session; none for a session that nobody knows. */
+export async function sessionMessages(store: ChatStore, sessionId: string, limit?: number): Promise<MessageRow[]> {
+  return store.getMessages(sessionId, { limit, newest: true }).catch(() => {
+    throw new Refusal('store_unavailable', '会话库读取失败，稍后再试');
+  });
+}
+
+/** The same of a session that must be there. */
+export async function knownSessionMessages(store: ChatStore, sessionId: string, limit?: number): Promise<MessageRow[]> {
+  const messages = await sessionMessages(store, sessionId, limit);
+  if (messages.length || (await store.getSession(sessionId).catch(() => null))) return messages;
+  throw new Refusal('session_not_found', '这个会话不存在（可能已被删除）');
 }
 
 /** What `use` gives of the open store; null when there is none or `use` fails, after a warning that says so. */

@@ -1,10 +1,9 @@
 import { describeError } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ToolEvent, TurnEvent } from '#contracts/turns';
-import { buildTurnRecord, saveTurnRecord } from '../../outcomes/change-records.ts';
-import { createChangeWatcher } from '../../outcomes/change-watcher.ts';
-import { createArtifactCollector } from '../../outcomes/collector.ts';
-import { type ChangedFile, createWorkspaceWatcher } from '../../outcomes/workspace-diff.ts';
+import { createArtifactCollector } from '../../chat-artifacts.ts';
+import { buildTurnRecord, createChangeWatcher, saveTurnRecord } from '../../chat-change-snapshots.ts';
+import { type ChangedFile, createWorkspaceWatcher } from '../../chat-workspace-diff.ts';
 import { withChatStore } from '../../store/index.ts';
 
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
@@ -50,9 +49,14 @@ export function watchOutcomes(
   }
 
   function look(event: TurnEvent): void {
-    looking = looking.then(() =>
-      attempt('成果采集失败', undefined, async () => publish(await collector.observe(event))),
-    );
+    looking = looking.then(() => attempt('成果采集失败', undefined, async () => publish(await revealedBy(event))));
+  }
+
+  async function revealedBy(event: TurnEvent): Promise<ArtifactRecord[]> {
+    if (event.kind === 'agent') return collector.addSubagent(event.files);
+    if (event.kind === 'tool' && event.name === 'present') return collector.observePresent(event);
+    const record = await collector.observe(event);
+    return record ? [record] : [];
   }
 
   /** The turn is stored at its end, but its files can be opened as soon as the page knows of them. */
@@ -84,12 +88,13 @@ export function watchOutcomes(
   }
 
   async function saveChanges(sessionId: string): Promise<number> {
-    const found = await texts.stop(changed);
+    const found = await texts.stop({ candidates: changed });
     warnAll('改动快照', found.warnings);
     if (!found.files.length) return 0;
-    const saved = saveTurnRecord(buildTurnRecord({ sessionId, turnId, files: found.files }));
+    const record = buildTurnRecord({ sessionId, turnId, files: found.files });
+    const saved = saveTurnRecord({ sessionId, turnId, record });
     if (saved.ok) {
-      const counts = `${saved.bytes} 字节，用时 ${found.ms}ms，裁剪 ${saved.removed} 轮`;
+      const counts = `${saved.bytes} 字节，用时 ${found.ms}ms，裁剪 ${saved.pruned.removed} 轮`;
       console.log(`[davudov] 改动快照：本轮 ${found.files.length} 个文件（${counts}）`);
     } else console.warn(`[davudov] 改动快照落盘失败（不影响对话）：${saved.error}`);
     return found.files.length;
@@ -98,12 +103,13 @@ export function watchOutcomes(
   return {
     begin: () =>
       attempt('改动快照失败', undefined, async () => {
-        warnAll('改动快照', (await texts.start(await files.start())).warnings);
-        textsKept = true;
+        const kept = await texts.start(await files.start());
+        warnAll('改动快照', kept.warnings);
+        textsKept = kept.ok;
       }),
     observe,
     sweep: () => attempt('工作区兜底失败', undefined, sweep),
-    artifacts: collector.list,
+    artifacts: () => collector.finalize(turnId),
     saveChanges: async (sessionId) =>
       textsKept && turnId && sessionId ? attempt('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
   };

@@ -1,7 +1,7 @@
 import { cutUnits } from '#common';
+import { sourceLabel } from '../../chat-artifacts.ts';
 import { buildContinueAskMessage, isContinueMode } from '../../chat-continue.ts';
 import { buildPlanAskMessage } from '../../chat-plan.ts';
-import { sourceLabel } from '../../outcomes/collector.ts';
 import { PENDING_PREFIX, withChatStore } from '../../store/index.ts';
 import type { Turn } from './request.ts';
 

@@ -1,7 +1,9 @@
 /** Above this product of line counts the changed middle is replaced as one block, so that no table grows too large. */
 const LCS_MAX_CELLS = 4_000_000;
-const CHANGE_UNIFIED_MAX_CHARS = 524_288;
+export const CHANGE_UNIFIED_MAX_CHARS = 524_288;
+const MIN_CHARS = 2000;
 const CONTEXT_LINES = 3;
+const MAX_CONTEXT_LINES = 50;
 
 export interface LineCounts {
   add: number;
@@ -14,13 +16,25 @@ export interface UnifiedDiff extends LineCounts {
   truncated: boolean;
 }
 
+export interface DiffOptions {
+  /** Unchanged lines around each change. */
+  context?: number;
+  beforeLabel?: string;
+  afterLabel?: string;
+  maxChars?: number;
+}
+
 /** Whether a text ends with a line feed makes no difference. */
-export function unifiedDiff(before: string, after: string): UnifiedDiff {
+export function unifiedDiff(before: string, after: string, options: DiffOptions = {}): UnifiedDiff {
+  const { context = CONTEXT_LINES, beforeLabel = '改前', afterLabel = '改后' } = options;
+  const maxChars = Math.max(options.maxChars || CHANGE_UNIFIED_MAX_CHARS, MIN_CHARS);
   const { head, a, b, tail } = compare(before, after);
-  const script = [...marked(' ', head), ...middleScript(a, b), ...marked(' ', tail)];
-  const { lines, truncated } = drawHunks(script);
+  const script = [...marked(' ', head), ...lcsScript(a, b), ...marked(' ', tail)];
+  const hunks = hunksOf(script, Math.min(Math.max(context, 0), MAX_CONTEXT_LINES));
+  const { lines, truncated } = drawHunks(script, hunks, maxChars);
   if (truncated) lines.push('…（diff 太长，已截断；完整内容请看文件本身）');
-  return { unified: `${['--- 改前', '+++ 改后', ...lines].join('\n')}\n`, ...countRows(script), truncated };
+  const unified = `${[`--- ${beforeLabel}`, `+++ ${afterLabel}`, ...lines].join('\n')}\n`;
+  return { unified, ...countRows(script), truncated };
 }
 
 /** The counts of the same diff, for less than its text costs. */
@@ -87,7 +101,7 @@ function commonLengths(a: string[], b: string[]): Uint16Array {
 }
 
 /** Every line behind its mark: " " stands in both texts, "-" only before, "+" only after. */
-function middleScript(a: string[], b: string[]): string[] {
+function lcsScript(a: string[], b: string[]): string[] {
   const script: string[] = [];
   let [i, j] = [0, 0];
   if (isComparable(a, b)) {
@@ -124,24 +138,24 @@ interface Hunk {
 }
 
 /** Changes with their context; near ones share a hunk. */
-function hunksOf(script: string[]): Hunk[] {
+function hunksOf(script: string[], context: number): Hunk[] {
   const hunks: Hunk[] = [];
   for (let at = 0; at < script.length; at++) {
     if (script[at]!.startsWith(' ')) continue;
-    const end = Math.min(script.length, at + 1 + CONTEXT_LINES);
+    const end = Math.min(script.length, at + 1 + context);
     const last = hunks.at(-1);
-    if (last && at - last.end <= 2 * CONTEXT_LINES) last.end = end;
-    else hunks.push({ start: Math.max(0, at - CONTEXT_LINES), end });
+    if (last && at - last.end <= 2 * context) last.end = end;
+    else hunks.push({ start: Math.max(0, at - context), end });
   }
   return hunks;
 }
 
-function drawHunks(script: string[]): { lines: string[]; truncated: boolean } {
+function drawHunks(script: string[], hunks: Hunk[], maxChars: number): { lines: string[]; truncated: boolean } {
   const lines: string[] = [];
   let chars = 0;
   /** Rows, and lines of either text, before the next hunk. */
   const passed = { rows: 0, before: 0, after: 0 };
-  for (const { start, end } of hunksOf(script)) {
+  for (const { start, end } of hunks) {
     const rows = script.slice(start, end);
     const { add, del } = countRows(rows);
     passed.before += start - passed.rows;
@@ -149,11 +163,11 @@ function drawHunks(script: string[]): { lines: string[]; truncated: boolean } {
     const [before, after] = [rows.length - add, rows.length - del];
     const header = `@@ -${span(passed.before, before)} +${span(passed.after, after)} @@`;
     chars += header.length;
-    if (chars > CHANGE_UNIFIED_MAX_CHARS) return { lines, truncated: true };
+    if (chars > maxChars) return { lines, truncated: true };
     lines.push(header);
     for (const row of rows) {
       chars += row.length + 1;
-      if (chars > CHANGE_UNIFIED_MAX_CHARS) return { lines, truncated: true };
+      if (chars > maxChars) return { lines, truncated: true };
       lines.push(row);
     }
     passed.rows = end;

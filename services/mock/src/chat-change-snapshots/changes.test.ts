@@ -4,14 +4,19 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { startGateway } from '#tests/gateway';
 import { setEnv, tempDir } from '#tests/support';
+import {
+  buildTurnRecord,
+  type ChangeEntry,
+  countChanges,
+  createChangeWatcher,
+  readTurnRecord,
+  saveTurnRecord,
+  unifiedDiff,
+} from '../chat-change-snapshots.ts';
+import { createWorkspaceWatcher } from '../chat-workspace-diff.ts';
 import { openChatStore } from '../store/index.ts';
-import { buildTurnRecord, readTurnRecord, saveTurnRecord } from './change-records.ts';
-import { type ChangeEntry, createChangeWatcher } from './change-watcher.ts';
-import { countChanges, unifiedDiff } from './unified-diff.ts';
-import { createWorkspaceWatcher, diffWorkspace, snapshotWorkspace } from './workspace-diff.ts';
 
 const lines = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => `${from + i}\n`).join('');
-const SOON = () => Date.now() + 60_000;
 
 test('a diff shows the changed lines with their context', () => {
   const cases: [name: string, before: string, after: string, hunks: string][] = [
@@ -46,45 +51,6 @@ test('a diff of large texts stays small and keeps its counts', () => {
   assert.match(long.unified, /\n-a+\n…（diff 太长，已截断；完整内容请看文件本身）\n$/);
 });
 
-test('a snapshot holds the files of a workspace, but no links and no excluded folders', async (t) => {
-  const workspace = tempDir(t);
-  for (const name of ['a.md', 'docs/var.md', 'Node_Modules/x.md', 'docs/DIST/x.md', 'uploads/x.png']) {
-    fs.mkdirSync(path.dirname(path.join(workspace, name)), { recursive: true });
-    fs.writeFileSync(path.join(workspace, name), name);
-  }
-  fs.symlinkSync('a.md', path.join(workspace, 'link.md'));
-  fs.symlinkSync('docs', path.join(workspace, 'linked'));
-  const found = await snapshotWorkspace(workspace, SOON());
-  assert.deepEqual([...found.entries.keys()], ['a.md', 'docs/var.md']);
-  assert.equal(found.entries.get('a.md')!.size, 4);
-});
-
-test('an old file that the first snapshot had no room for is no result of the turn', async (t) => {
-  const workspace = tempDir(t);
-  const place = (name: string) => path.join(workspace, name);
-  const names = ['1.md', '2.md', '3.md', '4.md'];
-  for (const name of names) {
-    fs.writeFileSync(place(name), name);
-    fs.utimesSync(place(name), 1e9, 1e9);
-  }
-  const before = await snapshotWorkspace(workspace, SOON(), 2);
-  const missed = names.filter((name) => !before.entries.has(name));
-  for (const name of before.entries.keys()) fs.rmSync(place(name));
-  fs.writeFileSync(place(missed[0]!), 'changed');
-  const changed = diffWorkspace(before, await snapshotWorkspace(workspace, SOON()), Date.now());
-  assert.deepEqual(
-    changed.map(({ relPath }) => relPath),
-    [missed[0]],
-  );
-});
-
-test('a snapshot of a workspace without end stops in time', async (t) => {
-  const workspace = tempDir(t);
-  for (let i = 0; i < 200; i++) fs.writeFileSync(path.join(workspace, `${i}.md`), '');
-  const { entries, timedOut } = await snapshotWorkspace(workspace, Date.now() - 1);
-  assert.ok(timedOut && entries.size < 64);
-});
-
 test('the texts of changed files are kept as far as they can be compared', async (t) => {
   const workspace = tempDir(t);
   const write = (name: string, text: string) => fs.writeFileSync(path.join(workspace, name), text);
@@ -100,7 +66,7 @@ test('the texts of changed files are kept as far as they can be compared', async
   write('grows.md', large);
   write('new.md', '');
   write('new.log', 'no type that is compared');
-  const found = (await texts.stop((await files.stop()).candidates)).files;
+  const found = (await texts.stop(await files.stop())).files;
   const told = ({ status, add, del, sizeBefore, before }: ChangeEntry) => [status, add, del, sizeBefore, before];
   const named = (name: string) => found.filter(({ relPath }) => relPath === name).map(told);
   assert.deepEqual(named('touched.md'), []);
@@ -122,7 +88,7 @@ test('a file whose old text was not kept is still no new file', async (t) => {
   const texts = createChangeWatcher({ workspace });
   await texts.start(await files.start());
   writeAll('new text\n');
-  const found = (await texts.stop((await files.stop()).candidates)).files;
+  const found = (await texts.stop(await files.stop())).files;
   assert.equal(found.length, 201);
   const unkept = found.filter(({ before }) => before === null).map(({ relPath }) => relPath);
   assert.deepEqual(unkept, ['7.txt'], 'the file that was left alone for longest');
@@ -141,12 +107,14 @@ test('a session keeps the records of its last three turns', (t) => {
   fs.mkdirSync(path.join(folder, '__a_b'));
   fs.writeFileSync(path.join(folder, '__a_b/notes.json'), '{}');
   for (const turnId of [9, 10, 11, 12]) {
-    assert.equal(saveTurnRecord(buildTurnRecord({ sessionId, turnId, files: [CHANGE] })).ok, true);
+    const record = buildTurnRecord({ sessionId, turnId, files: [CHANGE] });
+    const { ok, pruned } = saveTurnRecord({ sessionId, turnId, record });
+    assert.deepEqual([ok, pruned.removed], [true, turnId === 12 ? 1 : 0]);
   }
   assert.deepEqual(fs.readdirSync(path.join(folder, '__a_b')).sort(), ['10.json', '11.json', '12.json', 'notes.json']);
-  assert.deepEqual(readTurnRecord(sessionId, 12)!.files, [{ changeId: 'c_12_1', ...CHANGE }]);
+  assert.deepEqual(readTurnRecord({ sessionId, turnId: 12 })!.files, [{ changeId: 'c_12_1', ...CHANGE }]);
   fs.writeFileSync(path.join(folder, '__a_b/12.json'), '{"files":');
-  assert.equal(readTurnRecord(sessionId, 12), null);
+  assert.equal(readTurnRecord({ sessionId, turnId: 12 }), null);
 });
 
 test('changes are read by ids alone, and only while their file may be looked at', async (t) => {
@@ -165,7 +133,7 @@ test('changes are read by ids alone, and only while their file may be looked at'
   fs.symlinkSync(place('a.md'), place('link.md'));
   const paths = ['a.md', 'gone.md', 'grown.md', 'link.md', '../a.md', 'C:/a.md'];
   const files = paths.map((relPath) => ({ ...CHANGE, relPath }));
-  saveTurnRecord(buildTurnRecord({ sessionId, turnId, files }));
+  saveTurnRecord({ sessionId, turnId, record: buildTurnRecord({ sessionId, turnId, files }) });
 
   const diffs = await Promise.all(paths.map((_, i) => gateway.get(`/changes/c_${turnId}_${i + 1}/diff`)));
   assert.deepEqual(

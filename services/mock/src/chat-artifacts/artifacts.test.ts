@@ -6,9 +6,9 @@ import type { ArtifactRecord } from '#contracts/chat';
 import type { MessageRow } from '#contracts/sessions';
 import type { TurnEvent } from '#contracts/turns';
 import { setEnv, tempDir } from '#tests/support';
+import { planDetailBackfill } from '../chat-artifacts-backfill.ts';
 import { createArtifactCollector } from './collector.ts';
-import { planDetailBackfill } from './detail-backfill.ts';
-import { type CheckedFile, checkArtifactFile } from './file-check.ts';
+import { checkArtifactFile, type InspectedFile } from './file-check.ts';
 
 test('a path is judged by where it really leads', (t) => {
   const folder = tempDir(t);
@@ -46,22 +46,22 @@ test('a file is listed once, with its latest contents, under the source that say
   setEnv(t, { DAVUDOV_WORKSPACE: workspace });
   const write = (name: string, text: string) => fs.writeFileSync(path.join(workspace, name), text);
   const collector = createArtifactCollector({ messageId: 7 });
-  const observe = async (event: object) => {
-    const records = await collector.observe({ callId: '', ...event } as TurnEvent);
-    return records.map(({ id, size, source }) => [id, size, source]);
-  };
-  const edit = { kind: 'tool', name: 'edit', input: { file_path: 'a.md' } };
+  const told = (records: (ArtifactRecord | null)[]) => records.map((file) => file && [file.id, file.size, file.source]);
+  const tool = (name: string, input: object) => ({ kind: 'tool', callId: '', name, input }) as TurnEvent;
+  const edit = tool('edit', { file_path: 'a.md' });
+  const observe = async () => told([await collector.observe(edit)])[0];
   write('a.md', '1');
   write('b.md', '1');
-  assert.deepEqual(await observe({ kind: 'agent', files: ['a.md', 'missing.md'] }), [['a_7_1', 1, 'subagent']]);
-  assert.deepEqual(await observe(edit), [['a_7_1', 1, 'write']]);
-  assert.deepEqual(await observe(edit), []);
+  assert.deepEqual(told(await collector.addSubagent(['a.md', 'missing.md'])), [['a_7_1', 1, 'subagent']]);
+  assert.deepEqual(await observe(), ['a_7_1', 1, 'write']);
+  assert.equal(await observe(), null);
   const files = [{ path: 'b.md', description: 'x'.repeat(300) }, { description: 'no path' }, 3, 'a.md'];
-  const present = { kind: 'tool', name: 'present', input: { files } };
-  assert.equal((await observe(present)).length, 2);
-  assert.deepEqual(await observe(present), []);
+  const present = tool('present', { files });
+  assert.equal(await collector.observe(present), null);
+  assert.equal((await collector.observePresent(present)).length, 2);
+  assert.deepEqual(await collector.observePresent(present), []);
   write('a.md', '22');
-  assert.deepEqual(await observe(edit), [['a_7_1', 2, 'present']]);
+  assert.deepEqual(await observe(), ['a_7_1', 2, 'present']);
   assert.deepEqual(
     collector.list().map(({ id, relPath, size, description }) => [id, relPath, size, description?.length]),
     [
@@ -69,11 +69,14 @@ test('a file is listed once, with its latest contents, under the source that say
       ['a_7_1', 'a.md', 2, undefined],
     ],
   );
-  await observe({ ...present, input: { files: Array(9).fill('/etc/secret.md') } });
+  await collector.observePresent(tool('present', { files: Array(30).fill('/etc/secret.md') }));
   assert.deepEqual(
     collector.warnings(),
     Array(5).fill('present 声明里有一个文件未登记（outside_workspace），工作区外/类型不支持/超限都可能'),
   );
+  assert.equal(collector.rejected().length, 20);
+  assert.ok(!JSON.stringify(collector.rejected()).includes('secret'), 'a declared path is nothing for a log');
+  assert.deepEqual([collector.finalize(0)[0]!.id, collector.finalize(57)[0]!.id], ['a_7_2', 'a_57_2']);
 });
 
 test('a saved answer is bound to the turn in which it was saved, when it can be no other', () => {
@@ -82,18 +85,26 @@ test('a saved answer is bound to the turn in which it was saved, when it can be 
     ({ id: minute, role: 'assistant', at: minute * MINUTE, status: 'ok', artifacts: [], ...changes }) as MessageRow;
   const holding = (...paths: string[]) => ({ artifacts: paths.map((relPath) => ({ relPath }) as ArtifactRecord) });
   const plan = (messages: MessageRow[], ...minutes: number[]) => {
-    const files = minutes.map((minute) => ({ at: minute * MINUTE, file: { relPath: `${minute}.md` } as CheckedFile }));
-    return [...planDetailBackfill(messages, files)].map(([id, found]) => [id, found.length]);
+    const files = minutes.map((minute) => {
+      const [name, relPath] = [`${minute}.md`, `${minute}.md`];
+      return { name, relPath, at: minute * MINUTE, suffix: 'ion-a1', artifact: { name, relPath } as InspectedFile };
+    });
+    const { bindings, ambiguous, skipped } = planDetailBackfill({ sessionId: 'Session-A1', messages, files });
+    return [...bindings.map(({ messageId }) => messageId), ...[...ambiguous, ...skipped].map(({ reason }) => reason)];
   };
-  assert.deepEqual(plan([message(100)], 115), [[100, 1]]);
-  assert.deepEqual(plan([message(100)], 116), []);
-  assert.deepEqual(plan([message(100), message(110)], 109), [[100, 1]], 'the next turn is nearer');
-  assert.deepEqual(plan([message(100)], 101, 102), [[100, 2]]);
+  assert.deepEqual(plan([message(100)], 115), [100]);
+  assert.deepEqual(plan([message(100)], 116), ['out_of_window']);
+  assert.deepEqual(plan([message(100), message(110)], 109), [100], 'the next turn is nearer');
+  assert.deepEqual(plan([message(100)], 101, 102), ['multiple_files', 'multiple_files']);
   assert.deepEqual(
     plan([message(100), message(102, holding('other.md'))], 103),
-    [],
+    ['nearest_has_artifacts'],
     'its message has its files already',
   );
-  assert.deepEqual(plan([message(90, holding('101.md')), message(100)], 101), [], 'it is bound already');
-  assert.deepEqual(plan([message(100, { status: 'running' })], 101), [], 'the turn will store its files itself');
+  assert.deepEqual(plan([message(90, holding('101.md')), message(100)], 101), ['already_bound']);
+  assert.deepEqual(
+    plan([message(100, { status: 'running' })], 101),
+    ['nearest_has_artifacts'],
+    'it will store them itself',
+  );
 });
