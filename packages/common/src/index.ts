@@ -14,4 +14,5 @@ export * from './rotation.ts';
 export * from './secrets.ts';
 export * from './serial.ts';
 export * from './text.ts';
+export * from './transfer.ts';
 export * from './versions.ts';
