@@ -34,6 +34,8 @@ export const names: Record<string, string> = {
   STA: '示范站',
   KQ09: '九号线',
   QMN: '青门站',
+  AB01: '十一号线',
+  LHU: '临湖站',
   BAS: '环境与设备监控',
   DRN: '给排水',
   VEN: '通风空调',
@@ -85,6 +87,8 @@ const ventilation = {
   subSystemCode: 'VEN',
   modelCode: 'FAN',
 };
+/** The line that the connectors' demonstrations ask for. */
+const demonstration = { projectCode: 'AB01', locationCode: 'LHU' };
 
 export const devices: Device[] = [
   {
@@ -103,6 +107,14 @@ export const devices: Device[] = [
   },
   { code: 'FAN01', name: '1 号轴流风机', ...ventilation, online: true, props: { FanStatus: 1, FanSpeed: 1450 } },
   { code: 'FAN02', name: '2 号轴流风机', ...ventilation, online: false, props: { FanStatus: 0, FanSpeed: 0 } },
+  {
+    code: 'FAN03',
+    name: '3 号轴流风机',
+    ...ventilation,
+    ...demonstration,
+    online: true,
+    props: { FanStatus: 1, FanSpeed: 960 },
+  },
 ];
 
 const camera = (code: string, name: string, projectCode: string, gbChannelId: string): CameraInfo => ({
@@ -119,6 +131,7 @@ const camera = (code: string, name: string, projectCode: string, gbChannelId: st
 export const cameras = [
   camera('STA', '示范站站厅', 'PJ01', '34020000001320000001'),
   camera('QMN', '青门站站台', 'KQ09', '34020000001320000002'),
+  { ...camera('LHU', '临湖站出入口', 'AB01', '34020000001320000003'), cameraId: 'demo-camera-01' },
 ];
 
 /** What happens every day at the same minute, so that the last 24 hours always hold each of them once. */

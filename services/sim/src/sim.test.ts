@@ -42,6 +42,7 @@ async function controlsDevices(sim: Sim) {
     [
       ['PJ01', 'STA'],
       ['KQ09', 'QMN'],
+      ['AB01', 'LHU'],
     ],
   );
   const station = (await ask(sim, 'POST', 'engine/catalog', { projectCode: 'PJ01', locationCode: 'STA' })).projects[0]
@@ -138,7 +139,7 @@ test('a status reader gets the devices at once and every change after that', asy
         .toString()
         .slice('data: '.length),
     );
-  assert.equal((await next()).devices.length, 4);
+  assert.equal((await next()).devices.length, 5);
   await ask(sim, 'POST', 'engine/properties/set', { deviceCode: 'PUMP01', properties: { WaterLevel: 2 } });
   const change = await next();
   assert.deepEqual([change.devices.length, change.devices[0].props.WaterLevel], [1, 2]);
