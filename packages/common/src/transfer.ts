@@ -1,5 +1,4 @@
-import http, { type ClientRequest, type IncomingMessage } from 'node:http';
-import https from 'node:https';
+import type { ClientRequest, IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type FetchResult, transportCode } from './fetch.ts';
@@ -58,7 +57,9 @@ function resultOf({ status, headers }: Pick<FetchResult, 'status' | 'headers'>, 
 
 const PIECE = 64 * 1024;
 
-function ask(url: URL, options: TransferOptions): Promise<IncomingMessage> {
+async function ask(url: URL, options: TransferOptions): Promise<IncomingMessage> {
+  // Loaded at the first use: it would make every program that merely uses the helpers start more slowly.
+  const { request: open } = await (url.protocol === 'https:' ? import('node:https') : import('node:http'));
   const { body, silenceMs } = options;
   const plain = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
   const bytes = Buffer.from(plain ? ((body ?? '') as string) : JSON.stringify(body));
@@ -69,7 +70,7 @@ function ask(url: URL, options: TransferOptions): Promise<IncomingMessage> {
   };
   const method = options.method ?? (body === undefined ? 'GET' : 'POST');
   return new Promise((resolve, reject) => {
-    const request = (url.protocol === 'https:' ? https : http).request(url, { method, headers, timeout: silenceMs });
+    const request = open(url, { method, headers, timeout: silenceMs });
     let reply: IncomingMessage | undefined;
     request.on('error', reject).on('response', (begun) => {
       reply = begun;
