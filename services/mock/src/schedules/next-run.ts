@@ -1,21 +1,22 @@
-import type { CronFields, ExpressionError, ScheduleRule } from './schedule-cron.ts';
+import type { CronFields, ExpressionError, ScheduleRule } from './expressions.ts';
 
 const MINUTE = 60_000;
 /** Long enough for any 29 February but one around 2100; a rule that never matches is given up after it. */
 const SEARCH_DAYS = 1600;
+const USUAL_ZONE = 'Asia/Shanghai';
 
 /**
  * The first run strictly after `from`; 0 when there is none. Intervals are counted from `everyAnchorMs`, or from `from`
  * itself. Cron times are those of the zone's clock.
  */
 export function nextRun(
-  rule: ScheduleRule | ExpressionError,
+  rule: ScheduleRule | CronFields | ExpressionError,
   from: number,
-  zone: string,
+  zone = USUAL_ZONE,
   { everyAnchorMs = 0 }: { everyAnchorMs?: number } = {},
 ): number {
   if (!rule.ok) return 0;
-  if (rule.kind === 'cron') return nextCronRun(rule.parsed, from, zone);
+  if (rule.kind === 'cron') return nextCronRun('parsed' in rule ? rule.parsed : rule, from, zone);
   const step = rule.everyMinutes * MINUTE;
   const anchor = everyAnchorMs || from;
   return anchor + (Math.floor((from - anchor) / step) + 1) * step;
@@ -23,7 +24,7 @@ export function nextRun(
 
 function nextCronRun(fields: CronFields, from: number, zone: string): number {
   const start = (Math.floor(from / MINUTE) + 1) * MINUTE;
-  let date = zoned(start, zone).toPlainDate();
+  let date = Temporal.PlainDate.from(zonedParts(start, zone));
   const last = date.add({ days: SEARCH_DAYS });
   while (Temporal.PlainDate.compare(date, last) <= 0) {
     const inMonth = fields.months.includes(date.month);
@@ -60,18 +61,41 @@ function firstRunOn(date: Temporal.PlainDate, fields: CronFields, zone: string, 
  */
 function runsOfChange(date: Temporal.PlainDate, { hours, minutes }: CronFields, zone: string): number[] {
   const readings = hours.length === 24 ? (['earlier', 'later'] as const) : (['compatible'] as const);
-  const times = hours.flatMap((hour) => minutes.map((minute) => date.toPlainDateTime({ hour, minute })));
-  return times
-    .flatMap((time) => readings.map((disambiguation) => time.toZonedDateTime(zone, { disambiguation })))
-    .map((time) => time.epochMilliseconds)
-    .sort((a, b) => a - b);
+  const { year, month, day } = date;
+  const times = hours.flatMap((hour) => minutes.map((minute) => ({ year, month, day, hour, minute })));
+  return times.flatMap((time) => readings.map((reading) => zonedToUtc(time, zone, reading))).sort((a, b) => a - b);
 }
 
 /** Such as "2026-12-10 09:00" on the zone's clock; empty for 0. */
-export function formatAt(at: number, zone: string): string {
-  return at ? zoned(at, zone).toPlainDateTime().toString({ smallestUnit: 'minute' }).replace('T', ' ') : '';
+export function formatAt(at: number, zone = USUAL_ZONE): string {
+  if (!at) return '';
+  const { year, month, day, hour, minute } = zonedParts(at, zone);
+  const [mm, dd, hh, min] = [month, day, hour, minute].map((part) => String(part).padStart(2, '0'));
+  return `${year}-${mm}-${dd} ${hh}:${min}`;
 }
 
-function zoned(at: number, zone: string): Temporal.ZonedDateTime {
-  return Temporal.Instant.fromEpochMilliseconds(at).toZonedDateTimeISO(zone);
+/** What the calendar and the clock of a zone show. */
+export interface ZonedParts {
+  year: number;
+  month: number;
+  day: number;
+  hour: number;
+  minute: number;
+  second: number;
+}
+
+export function zonedParts(at: number, zone: string): ZonedParts {
+  const { year, month, day, hour, minute, second } =
+    Temporal.Instant.fromEpochMilliseconds(at).toZonedDateTimeISO(zone);
+  return { year, month, day, hour, minute, second };
+}
+
+/** The moment at which a zone's clock shows a time; `reading` decides about times that it skips or shows twice. */
+export function zonedToUtc(
+  { year, month, day, hour = 0, minute = 0 }: Pick<ZonedParts, 'year' | 'month' | 'day'> & Partial<ZonedParts>,
+  zone: string,
+  reading: 'compatible' | 'earlier' | 'later' = 'compatible',
+): number {
+  const time = new Temporal.PlainDateTime(year, month, day, hour, minute);
+  return time.toZonedDateTime(zone, { disambiguation: reading }).epochMilliseconds;
 }

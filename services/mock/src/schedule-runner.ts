@@ -1,7 +1,13 @@
 import { cutUnits, describeError, textOf } from '#common';
 import type { DueItem, RunnerState, ScheduleItem, ScheduleTiming } from '#contracts/schedules';
-import { formatAt, nextRun } from './next-run.ts';
-import { type ExpressionError, everyRule, parseSchedule, type ScheduleRule } from './schedule-cron.ts';
+import {
+  type ExpressionError,
+  everyRule,
+  formatAt,
+  nextRun,
+  parseSchedule,
+  type ScheduleRule,
+} from './schedule-cron.ts';
 import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedule } from './schedule-store.ts';
 
 /**
@@ -17,9 +23,10 @@ const NOTHING_SEEN = { lastPresenceAt: 0, lastPresenceSession: '', lastTickAt: 0
 let seen = { ...NOTHING_SEEN };
 let timer: NodeJS.Timeout | null = null;
 
-export function notePresence(sessionId: string, now = Date.now()): void {
+export function notePresence(sessionId = '', now = Date.now()): { at: number; sessionId: string } {
   seen.lastPresenceAt = now;
   if (sessionId) seen.lastPresenceSession = sessionId;
+  return { at: now, sessionId: seen.lastPresenceSession };
 }
 
 export function presenceFresh(now = Date.now()): boolean {
@@ -44,12 +51,26 @@ export function computeNextAt(item: ScheduleItem, after: number): number {
   return nextRun(ruleOf(item), after, item.timezone, { everyAnchorMs: item.anchorAt });
 }
 
-/** Looks at every task once. */
-export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}): void {
-  const { items } = loadSchedules();
-  const after = items.map((item) => (item.enabled ? advance(item, now, present) : item));
-  if (after.some((item, i) => item !== items[i])) persistSchedules(after);
+type Run = Pick<ScheduleItem, 'id' | 'name'> & { at: number };
+
+/** Looks at every task once, and tells the runs that have come due. */
+export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}): {
+  due: Run[];
+  missed: Run[];
+  items: ScheduleItem[];
+} {
+  const before = loadSchedules().items;
+  const items = before.map((item) => (item.enabled ? advance(item, now, present) : item));
+  if (items.some((item, i) => item !== before[i])) persistSchedules({ items });
   seen.lastTickAt = now;
+  const runs = items
+    .filter((_, i) => before[i]!.enabled && isDue(before[i]!, now))
+    .map(({ id, name, lastRunAt: at }) => ({ id, name, at }));
+  return { due: present ? runs : [], missed: present ? [] : runs, items };
+}
+
+function isDue({ nextAt }: ScheduleItem, now: number): boolean {
+  return nextAt > 0 && nextAt <= now;
 }
 
 /** Of several runs that have come due, only the latest waits: each of them is a turn that somebody pays for. */
@@ -58,7 +79,7 @@ function advance(item: ScheduleItem, now: number, present: boolean): ScheduleIte
     const nextAt = computeNextAt(item, now);
     return nextAt ? { ...item, nextAt } : item;
   }
-  if (item.nextAt > now) return item;
+  if (!isDue(item, now)) return item;
   const at = latestRun(item, now);
   const status = present ? 'pending' : 'missed';
   return { ...item, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(item, at) };
@@ -84,7 +105,7 @@ export function consumeDue(): DueItem[] {
     ...(item.pending ? [dueItem(item, item.pending.at, false)] : []),
     ...(item.missed ? [dueItem(item, item.missed.at, true)] : []),
   ]);
-  if (due.length) persistSchedules(items.map((item) => ({ ...item, pending: null, missed: null })));
+  if (due.length) persistSchedules({ items: items.map((item) => ({ ...item, pending: null, missed: null })) });
   return due;
 }
 
@@ -111,12 +132,11 @@ export function reportRun(
   return reported;
 }
 
-/** Looks at the tasks again and again, beginning one period from now. False when it already does. */
-export function startScheduler(): boolean {
-  if (timer) return false;
-  timer = setInterval(timedTick, tickMs());
-  timer.unref();
-  return true;
+/** Looks at the tasks again and again, beginning one period from now, unless it already does. */
+export function startScheduler(): { started: boolean; tickMs: number } {
+  const started = timer === null;
+  timer ??= setInterval(timedTick, tickMs()).unref();
+  return { started, tickMs: tickMs() };
 }
 
 export function stopScheduler(): void {

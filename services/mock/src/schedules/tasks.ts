@@ -1,32 +1,19 @@
-import { installRoot, numberOf, textOf } from '#common';
+import { installRoot, numberOf, Refusal, textOf } from '#common';
 import type { ScheduleCheck, ScheduleItem, ScheduleList, ScheduleTiming, ScheduleView } from '#contracts/schedules';
 import { readBuiltinConfig } from '#runtime';
-import { formatAt, nextRun } from './next-run.ts';
-import { everyRule, parseSchedule } from './schedule-cron.ts';
-import { computeNextAt, ruleOf, runnerState } from './schedule-runner.ts';
-import { findSchedule, loadSchedules, MAX_ITEMS, NAME_MAX, newScheduleId, upsertSchedule } from './schedule-store.ts';
+import { everyRule, formatAt, nextRun, parseSchedule } from '../schedule-cron.ts';
+import { computeNextAt, ruleOf, runnerState } from '../schedule-runner.ts';
+import {
+  findSchedule,
+  loadSchedules,
+  MAX_ITEMS,
+  NAME_MAX,
+  newScheduleId,
+  removeSchedule,
+  upsertSchedule,
+} from '../schedule-store.ts';
 
 const PROMPT_MAX = 4000;
-
-export type TaskOutcome = { ok: true; item: ScheduleItem } | TaskRefusal;
-
-export interface TaskRefusal {
-  ok: false;
-  reason:
-    | 'name_required'
-    | 'name_too_long'
-    | 'prompt_required'
-    | 'prompt_too_long'
-    | 'bad_expression'
-    | 'disabled'
-    | 'too_many_schedules'
-    | 'schedule_not_found';
-  message: string;
-  detail?: string;
-  examples?: string[];
-}
-
-export const NOT_FOUND = refuse('schedule_not_found', 'schedule_not_found');
 
 /** What a request says of a task; a member that it lacks is absent. */
 export interface TaskInput {
@@ -86,84 +73,91 @@ export function checkExpression(text: string, now = Date.now()): ScheduleCheck {
   return { ok: true, kind, expression, label, nextAt, nextText: formatAt(nextAt, timezone) };
 }
 
-export function createTask(input: TaskInput, now = Date.now()): TaskOutcome {
+export function createTask(input: TaskInput, now = Date.now()): ScheduleItem {
   if (!scheduleSettings().enabled) {
-    return refuse('disabled', '定时任务已在「设置 → 内置能力」里关闭，先打开再来新建');
+    throw new Refusal('disabled', '定时任务已在「设置 → 内置能力」里关闭，先打开再来新建');
   }
   if (loadSchedules().items.length >= MAX_ITEMS) {
-    return refuse('too_many_schedules', `定时任务最多 ${MAX_ITEMS} 个，先删掉不用的再来新建`);
+    throw new Refusal('too_many_schedules', `定时任务最多 ${MAX_ITEMS} 个，先删掉不用的再来新建`);
   }
-  const checked = normalizeSubmit(input);
-  if (!checked.ok) return checked;
+  const task = normalizeSubmit(input);
   const history = { createdAt: now, anchorAt: now, lastRunAt: 0, lastStatus: '', lastResult: '' } as const;
-  return plan({ id: newScheduleId(), ...checked.task, ...history }, now);
+  return plan({ id: newScheduleId(), ...task, ...history }, now);
 }
 
 /** What the request leaves out stays as it is. The times are read in the zone that is set now. */
-export function editTask(id: string, input: TaskInput, now = Date.now()): TaskOutcome {
-  const item = findSchedule(id);
-  if (!item) return NOT_FOUND;
+export function editTask(id: string, input: TaskInput, now = Date.now()): ScheduleItem {
+  const item = taskOf(id);
   const { name, prompt, enabled, createdAt, anchorAt, lastRunAt, lastStatus, lastResult } = item;
   const keepsRule = input.everyMinutes === undefined && input.expression === undefined;
   const rule = item.kind === 'every' ? { everyMinutes: item.everyMinutes } : { expression: item.expression };
-  const checked = normalizeSubmit({ name, prompt, enabled, ...(keepsRule ? rule : {}), ...input });
-  if (!checked.ok) return checked;
+  const task = normalizeSubmit({ name, prompt, enabled, ...(keepsRule ? rule : {}), ...input });
   const history = { createdAt, anchorAt: anchorAt || now, lastRunAt, lastStatus, lastResult };
-  return plan({ id, ...checked.task, ...history }, now);
+  return plan({ id, ...task, ...history }, now);
 }
 
-export function enableTask(id: string, enabled: boolean, now = Date.now()): TaskOutcome {
-  const item = findSchedule(id);
-  return item ? plan({ ...item, enabled }, now) : NOT_FOUND;
+export function enableTask(id: string, enabled: boolean, now = Date.now()): ScheduleItem {
+  return plan({ ...taskOf(id), enabled }, now);
 }
 
 /** Lets a task run as soon as the chat page asks, whether or not it is switched on. */
-export function runTask(id: string, now = Date.now()): TaskOutcome {
+export function runTask(id: string, now = Date.now()): ScheduleItem {
+  return store({ ...taskOf(id), pending: { at: now }, lastStatus: 'pending', lastRunAt: now, updatedAt: now });
+}
+
+export function removeTask(id: string): { removed: true } {
+  if (removeSchedule(id).removed) return { removed: true };
+  throw unknownTask();
+}
+
+function taskOf(id: string): ScheduleItem {
   const item = findSchedule(id);
-  if (!item) return NOT_FOUND;
-  return store({ ...item, pending: { at: now }, lastStatus: 'pending', lastRunAt: now, updatedAt: now });
+  if (item) return item;
+  throw unknownTask();
+}
+
+export function unknownTask(): Refusal {
+  return new Refusal('schedule_not_found');
 }
 
 type Planned = 'updatedAt' | 'nextAt' | 'pending' | 'missed';
 type Unplanned<T> = T extends ScheduleItem ? Omit<T, Planned> : never;
 
 /** Stores a task that begins anew: what waited is dropped, and only the times after now count. */
-function plan(task: Unplanned<ScheduleItem>, now: number): TaskOutcome {
+function plan(task: Unplanned<ScheduleItem>, now: number): ScheduleItem {
   const item: ScheduleItem = { ...task, updatedAt: now, nextAt: 0, pending: null, missed: null };
   return store(item.enabled ? { ...item, nextAt: computeNextAt(item, now) } : item);
 }
 
-function store(item: ScheduleItem): TaskOutcome {
+function store(item: ScheduleItem): ScheduleItem {
   upsertSchedule(item);
-  return { ok: true, item };
+  return item;
 }
 
 type Submitted = ScheduleTiming & Pick<ScheduleItem, 'name' | 'prompt' | 'timezone' | 'enabled'>;
 
-function normalizeSubmit(input: TaskInput): { ok: true; task: Submitted } | TaskRefusal {
+function normalizeSubmit(input: TaskInput): Submitted {
   const [name, prompt] = [textOf(input.name), textOf(input.prompt)];
-  if (!name) return refuse('name_required', '给这个定时任务起个名字');
-  if (name.length > NAME_MAX) return refuse('name_too_long', `名字最多 ${NAME_MAX} 个字`);
-  if (!prompt) return refuse('prompt_required', '要写清楚到点让模型做什么');
-  if (prompt.length > PROMPT_MAX) return refuse('prompt_too_long', `提示词最多 ${PROMPT_MAX} 字`);
+  if (!name) throw new Refusal('name_required', '给这个定时任务起个名字');
+  if (name.length > NAME_MAX) throw new Refusal('name_too_long', `名字最多 ${NAME_MAX} 个字`);
+  if (!prompt) throw new Refusal('prompt_required', '要写清楚到点让模型做什么');
+  if (prompt.length > PROMPT_MAX) throw new Refusal('prompt_too_long', `提示词最多 ${PROMPT_MAX} 字`);
   const timing = submittedTiming(input);
-  if ('ok' in timing) return timing;
   const enabled = input.enabled === undefined || Boolean(input.enabled);
-  return { ok: true, task: { name, prompt, ...timing, timezone: scheduleSettings().timezone, enabled } };
+  return { name, prompt, ...timing, timezone: scheduleSettings().timezone, enabled };
 }
 
-function submittedTiming({ everyMinutes, expression }: TaskInput): ScheduleTiming | TaskRefusal {
+function submittedTiming({ everyMinutes, expression }: TaskInput): ScheduleTiming {
   if (everyMinutes !== undefined) {
     const rule = everyRule(numberOf(everyMinutes));
     if (rule.ok) return { kind: 'every', everyMinutes: rule.everyMinutes };
-    return { ...refuse('bad_expression', rule.message), examples: ['每 30 分钟'] };
+    throw new Refusal(rule.error, rule.message, { examples: ['每 30 分钟'] });
   }
   const rule = parseSchedule(textOf(expression));
-  if (!rule.ok) return { ...refuse(rule.error, rule.message), detail: rule.detail, examples: rule.examples };
+  if (!rule.ok) {
+    const { error, message, detail, examples } = rule;
+    throw new Refusal(error, message, { detail, examples });
+  }
   if (rule.kind === 'every') return { kind: 'every', everyMinutes: rule.everyMinutes };
   return { kind: 'cron', expression: rule.expression };
-}
-
-function refuse(reason: TaskRefusal['reason'], message: string): TaskRefusal {
-  return { ok: false, reason, message };
 }

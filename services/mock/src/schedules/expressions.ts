@@ -22,6 +22,7 @@ export interface IntervalRule {
 /** The values that each field allows, ascending. */
 export interface CronFields {
   ok: true;
+  kind: 'cron';
   expression: string;
   minutes: number[];
   hours: number[];
@@ -53,15 +54,16 @@ export const EXAMPLES = [
 const INTERVAL = /^每\s*(\d{1,4})\s*分钟$/;
 export const INTERVAL_MAX = 1440;
 const DAY_AND_TIME = /^(?:每天|每日|(工作日)|每?(?:周|星期)([日天一二三四五六]))\s*(\d{1,2})[:：点时](\d{1,2})?分?$/;
-const WEEKDAYS = '日一二三四五六';
+const DOW_ALIAS: Record<string, number> = { 日: 0, 天: 0, 一: 1, 二: 2, 三: 3, 四: 4, 五: 5, 六: 6 };
+const WEEKDAY_CN = ['周日', '周一', '周二', '周三', '周四', '周五', '周六'];
 
 /** Reads five cron fields, or a rule in Chinese words. What cannot be read is explained, never guessed at. */
 export function parseSchedule(input: string): ScheduleRule | ExpressionError {
   const text = input.trim();
-  const interval = INTERVAL.exec(text);
-  if (interval) return everyRule(Number(interval[1]));
-  const expression = cronOfWords(text) ?? text;
-  if (typeof expression !== 'string') return expression;
+  const natural = parseNatural(text);
+  if (natural && !natural.ok) return natural;
+  if (natural?.kind === 'every') return everyRule(natural.everyMinutes);
+  const expression = natural?.expression ?? text;
   const parsed = parseCron(expression);
   return parsed.ok ? { ok: true, kind: 'cron', expression, parsed, label: describeCron(parsed) } : parsed;
 }
@@ -74,7 +76,25 @@ export function everyRule(everyMinutes: number): IntervalRule | ExpressionError 
   return { ok: true, kind: 'every', expression: `*/${everyMinutes} * * * *`, everyMinutes, label };
 }
 
-/** The cron expression of a rule in words; null for any other text. */
+export type NaturalRule = { ok: true; expression: string; text: string } & (
+  | { kind: 'cron' }
+  | { kind: 'every'; everyMinutes: number }
+);
+
+/** A rule in Chinese words; null for any other text. */
+export function parseNatural(input: string): NaturalRule | ExpressionError | null {
+  const text = input.trim();
+  const interval = INTERVAL.exec(text);
+  if (interval) {
+    const rule = everyRule(Number(interval[1]));
+    if (!rule.ok) return rule;
+    const { expression, everyMinutes } = rule;
+    return { ok: true, kind: 'every', expression, everyMinutes, text };
+  }
+  const expression = cronOfWords(text);
+  return typeof expression === 'string' ? { ok: true, kind: 'cron', expression, text } : expression;
+}
+
 function cronOfWords(text: string): string | ExpressionError | null {
   if (text === '每小时') return '0 * * * *';
   if (text === '每分钟') return '* * * * *';
@@ -84,7 +104,7 @@ function cronOfWords(text: string): string | ExpressionError | null {
   const [hour, minute] = [Number(found[3]), Number(found[4] ?? 0)];
   if (hour > 23) return fail('小时要在 0–23 之间');
   if (minute > 59) return fail('分钟要在 0–59 之间');
-  const days = workdays ? '1-5' : weekday ? WEEKDAYS.indexOf(weekday.replace('天', '日')) : '*';
+  const days = workdays ? '1-5' : weekday ? DOW_ALIAS[weekday] : '*';
   return `${minute} ${hour} * * ${days}`;
 }
 
@@ -113,7 +133,7 @@ export function parseCron(input: string): CronFields | ExpressionError {
   const [minutes, hours, doms, months, days] = values as [number[], number[], number[], number[], number[]];
   const dows = ascending(days.map((day) => day % 7)); // Sunday is 0 and 7
   const domAny = texts[2] === '*' || texts[2] === '*/1';
-  return { ok: true, expression, minutes, hours, doms, months, dows, domAny, dowAny: texts[4] === '*' };
+  return { ok: true, kind: 'cron', expression, minutes, hours, doms, months, dows, domAny, dowAny: texts[4] === '*' };
 }
 
 /** The values of a field, or what is wrong with it. */
@@ -151,13 +171,14 @@ function ascending(values: number[]): number[] {
   return [...new Set(values)].sort((a, b) => a - b);
 }
 
-function describeCron({ expression, minutes, hours, doms, dows, domAny, dowAny }: CronFields): string {
+/** A rule in words, as far as there are short ones for it. */
+export function describeCron({ expression, minutes, hours, doms, dows, domAny, dowAny }: CronFields): string {
   if (minutes.length > 1 && hours.length === 24) return `每 ${minutes[1]! - minutes[0]!} 分钟`;
   if (minutes.length > 1 || hours.length > 1) return expression;
   const time = [hours[0], minutes[0]].map((part) => String(part).padStart(2, '0')).join(':');
   if (!dowAny) {
     const workdays = dows.join() === '1,2,3,4,5';
-    return `${workdays ? '工作日' : dows.map((day) => `周${WEEKDAYS[day]}`).join('、')} ${time}`;
+    return `${workdays ? '工作日' : dows.map((day) => WEEKDAY_CN[day]).join('、')} ${time}`;
   }
   return domAny ? `每天 ${time}` : `每月 ${doms.join('、')} 日 ${time}`;
 }

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { formatAt, nextRun } from './next-run.ts';
-import { parseSchedule } from './schedule-cron.ts';
+import { formatAt, nextRun, parseSchedule } from './schedule-cron.ts';
 
 test('rules are read from cron fields and from words, and told in words', () => {
   const cases: [string, string, string][] = [

@@ -39,10 +39,12 @@ export function loadSchedules(): ScheduleDocument {
 }
 
 /** Replaces all tasks. A file that could not be read is kept beside the new one. */
-export function persistSchedules(items: ScheduleItem[]): void {
-  const written: ScheduleDocument = { version: 1, updatedAt: new Date().toISOString(), items };
+export function persistSchedules({ items }: Pick<ScheduleDocument, 'items'>): ScheduleDocument {
+  const updatedAt = new Date().toISOString();
+  const written: ScheduleDocument = { version: 1, updatedAt, items: items.slice(0, MAX_ITEMS) };
   scheduleFile().write(written);
   cached = written;
+  return written;
 }
 
 export function findSchedule(id: string): ScheduleItem | null {
@@ -50,19 +52,19 @@ export function findSchedule(id: string): ScheduleItem | null {
 }
 
 /** Replaces the task with the same id, or adds one at the end. */
-export function upsertSchedule(item: ScheduleItem): void {
+export function upsertSchedule(item: ScheduleItem): ScheduleDocument {
   const { items } = loadSchedules();
   const known = items.some(({ id }) => id === item.id);
-  persistSchedules(known ? items.map((stored) => (stored.id === item.id ? item : stored)) : [...items, item]);
+  return persistSchedules({
+    items: known ? items.map((stored) => (stored.id === item.id ? item : stored)) : [...items, item],
+  });
 }
 
-/** False when there is no such task. */
-export function removeSchedule(id: string): boolean {
-  const { items } = loadSchedules();
-  const rest = items.filter((item) => item.id !== id);
-  if (rest.length === items.length) return false;
-  persistSchedules(rest);
-  return true;
+export function removeSchedule(id: string): { removed: boolean; doc: ScheduleDocument } {
+  const doc = loadSchedules();
+  const items = doc.items.filter((item) => item.id !== id);
+  const removed = items.length < doc.items.length;
+  return { removed, doc: removed ? persistSchedules({ items }) : doc };
 }
 
 export function newScheduleId(): string {

@@ -37,14 +37,15 @@ function begin(t: TestContext, ...items: ScheduleItem[]): string {
   setEnv(t, { DAVUDOV_SCHEDULES_FILE: file });
   resetScheduleCache();
   resetRunnerState();
-  if (items.length) persistSchedules(items);
+  if (items.length) persistSchedules({ items });
   return file;
 }
 
 test('a run that comes due waits for the page, which gets it once', (t) => {
   begin(t, task(), task({ id: 's2', enabled: false }));
   notePresence('session-1', NINE - 30_000);
-  tickOnce({ now: NINE + 5000 });
+  const { due: found, missed } = tickOnce({ now: NINE + 5000 });
+  assert.deepEqual([found, missed], [[{ id: 's1', name: '巡检', at: NINE }], []]);
   assert.deepEqual(loadSchedules().items, [
     task({ pending: { at: NINE }, lastStatus: 'pending', lastRunAt: NINE, nextAt: NINE + DAY }),
     task({ id: 's2', enabled: false }),
@@ -125,7 +126,7 @@ test('the timer goes on after a step that failed', (t) => {
   t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: NINE });
   const warned = t.mock.method(console, 'warn', () => {});
   t.after(stopScheduler);
-  assert.deepEqual([startScheduler(), startScheduler()], [true, false]);
+  assert.deepEqual([startScheduler().started, startScheduler().started], [true, false]);
   fs.rmSync(path.dirname(file), { recursive: true });
   fs.writeFileSync(path.dirname(file), 'no folder');
   t.mock.timers.tick(1000);
@@ -159,7 +160,7 @@ test('damaged members of a stored task take their defaults', (t) => {
   assert.deepEqual(first, { ...every, ...none, name: 'x', prompt: 'p', kind: 'every', everyMinutes: 30 });
   assert.deepEqual([second?.kind, second?.pending, second?.missed, second?.nextAt], ['cron', { at: 5 }, null, 0]);
   assert.deepEqual([third?.kind === 'every' && third.everyMinutes, rest], [1440, []]);
-  persistSchedules(loadSchedules().items.slice(0, 2));
+  persistSchedules({ items: loadSchedules().items.slice(0, 2) });
   assert.equal(newScheduleId(), 's4');
 });
 
@@ -171,7 +172,7 @@ test('a damaged file is kept beside the new one', (t) => {
     fs.writeFileSync(file, text);
     resetScheduleCache();
     assert.deepEqual(loadSchedules().items, []);
-    persistSchedules([task()]);
+    persistSchedules({ items: [task()] });
   }
   assert.equal(warned.mock.callCount(), 3);
   const kept = fs.readdirSync(path.dirname(file)).filter((name) => name.includes('damaged'));
