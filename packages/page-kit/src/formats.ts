@@ -14,6 +14,25 @@ export function monthAndDay(time: number | Date): string {
   return MONTH_AND_DAY.format(time);
 }
 
+/** The local time as `2026-01-05 09:07`, from milliseconds or ISO text; a dash when there is none. */
+export function dayAndTime(time: unknown): string {
+  const at = new Date((time as string | number) || Number.NaN);
+  if (Number.isNaN(at.getTime())) return '—';
+  return `${at.getFullYear()}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())} ${clockTime(at)}`;
+}
+
+/** A number of bytes as `512 B`, `1.5 KB` or `300.0 MB`; a dash when it is none. */
+export function fileSize(bytes: unknown): string {
+  if (typeof bytes !== 'number' || !Number.isFinite(bytes)) return '—';
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
+
+/** A value to be shown; a dash in place of a missing or empty one. */
+export function orDash(value: unknown): unknown {
+  return value === undefined || value === null || value === '' ? '—' : value;
+}
+
 export function twoDigits(value: number): string {
   return String(value).padStart(2, '0');
 }

@@ -18,6 +18,8 @@ export interface LayerOptions {
   focus?: string;
   /** What gets the focus back at the end; what had it at the opening when not given. */
   back?: HTMLElement | null;
+  /** Only `close` ends it: neither Escape nor a click on the mask does. */
+  fixed?: boolean;
   /** Further classes, for the page's own style. */
   class?: string;
   onClose?: () => void;
@@ -76,23 +78,24 @@ export function layer(options: LayerOptions): Layer {
   document.body.append(element);
   shown.update();
   if (menu) showMenu(shown, options.at, ended.signal);
-  else showModal(shown, ended.signal);
+  else showModal(shown, options.fixed ?? false, ended.signal);
   const first = options.focus ? element.querySelector<HTMLElement>(options.focus) : controls(element)[0];
   (first ?? element).focus();
   if (first instanceof HTMLInputElement) first.select();
   return shown;
 }
 
-function showModal(shown: Layer, signal: AbortSignal): void {
+function showModal(shown: Layer, fixed: boolean, signal: AbortSignal): void {
   const dialog = shown.element as HTMLDialogElement;
+  if (fixed) dialog.setAttribute('closedby', 'none'); // else the browser itself closes it at the second Escape
   dialog.showModal();
   dialog.addEventListener('cancel', (event) => {
     if (event.target !== dialog) return; // a file field inside was left without a choice
     event.preventDefault();
-    shown.close();
+    if (!fixed) shown.close();
   });
   dialog.addEventListener('pointerdown', (event) => {
-    if (event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
+    if (!fixed && event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
   });
   dialog.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab') return;

@@ -36,12 +36,17 @@ export async function request<T = any>(url: string, options: RequestOptions = {}
   const limit = timeLimit(options.timeoutMs ?? REQUEST_LIMIT_MS);
   try {
     const reply = await fetch(url, fetchOptions(options, limit));
-    const body = bodyOf(await reply.text());
-    const ok = reply.ok && (body?.code ?? 0) === 0;
-    return { ok, status: reply.status, data: body?.data, body, message: messageOf(body), error: '' } as Reply<T>;
+    return replyOf(reply.status, await reply.text());
   } catch (fault) {
     return { ok: false, status: 0, data: undefined, body: null, ...transportFault(fault, options, limit) };
   }
+}
+
+/** The record of a reply that came. */
+export function replyOf<T>(status: number, text: string): Reply<T> {
+  const body = bodyOf(text);
+  const ok = status >= 200 && status < 300 && (body?.code ?? 0) === 0;
+  return { ok, status, data: body?.data, body, message: messageOf(body), error: '' } as Reply<T>;
 }
 
 /**

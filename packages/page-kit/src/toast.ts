@@ -1,10 +1,12 @@
+import type { Tone } from './blocks/status.ts';
+
 const TOAST_MS = 2400;
 
 /** Says something in passing, at the bottom of the page. Toasts don't replace each other. */
-export function toast(text: string, ms = TOAST_MS): void {
+export function toast(text: string, tone: Tone = 'plain', ms = TOAST_MS): void {
   const tray = toastTray();
   const note = document.createElement('div');
-  note.className = 'toast';
+  note.className = `toast ${tone}`;
   note.textContent = text;
   tray.append(note);
   tray.hidePopover();

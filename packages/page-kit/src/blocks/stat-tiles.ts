@@ -1,0 +1,42 @@
+import { html, nothing, type TemplateResult } from 'lit';
+import { orDash } from '../formats.ts';
+
+export interface StatTile {
+  label: string;
+  value: unknown;
+  note?: unknown;
+  /** Where the work behind the figure is done. */
+  href?: string;
+  /** How much of something is used up, drawn as a bar. */
+  share?: { used: number; of: number };
+}
+
+/**
+ * A row of key figures.
+ *
+ *     statTiles([{ label: '已用内存', value: 12, note: 'GB', share: { used: 12, of: 64 } }])
+ */
+export function statTiles(tiles: readonly StatTile[]): TemplateResult {
+  return html`<div class="stat-tiles">${tiles.map(tile)}</div>`;
+}
+
+function tile({ label, value, note, href, share }: StatTile): TemplateResult {
+  const content = html`
+    <span class="label">${label}</span>
+    <strong>${orDash(value)}</strong>
+    ${share ? shareBar(share.used, share.of, label) : nothing}
+    ${note ? html`<span class="hint">${note}</span>` : nothing}
+  `;
+  return href ? html`<a class="card" href=${href}>${content}</a>` : html`<div class="card">${content}</div>`;
+}
+
+/** A bar that turns to a warning at four fifths and to an alarm when nothing is left. Nothing for an unknown whole. */
+function shareBar(used: number, of: number, label: string): TemplateResult | typeof nothing {
+  if (!(of > 0)) return nothing;
+  const tone = used >= of ? 'bad' : used / of >= 0.8 ? 'warn' : '';
+  return html`
+    <span class="bar-share ${tone}" role="progressbar" aria-label=${label} aria-valuemin="0" aria-valuemax=${of} aria-valuenow=${used}>
+      <i style="width:${Math.min(100, (used / of) * 100)}%"></i>
+    </span>
+  `;
+}
