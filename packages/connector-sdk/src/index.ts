@@ -1,0 +1,2 @@
+export { ConnectorFailure } from './host-process.ts';
+export { type LoadedConnector, type LoadOptions, listLconn, loadLconn } from './load.ts';

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { buildZip } from '#artifact';
+import { listLconn, loadLconn } from '#connector-sdk';
+import { startProgram, startService } from '#tests/service';
+import { tempDir, until } from '#tests/support';
+import { exampleManifest, guideDriver, packed, SDK, write } from './connector.fixture.ts';
+
+/** The guide's driver, and operations by which a test sees and stops its process. */
+const observed = `
+import { createDriver as create } from './driver.js';
+import fs from 'node:fs';
+export const createDriver = (config) => {
+  console.log('a connector may print');
+  const driver = create(config);
+  return {
+    ...driver,
+    history: () => ({ pid: process.pid }),
+    async callService(device, service, params) {
+      fs.appendFileSync('calls.log', service + '\\n');
+      if (service !== 'wait') return driver.callService(device, service, params);
+      while (!fs.existsSync('go-on')) await new Promise((resolve) => setTimeout(resolve, 10));
+      return 'late';
+    },
+  };
+};
+`;
+
+const files = { 'driver.js': guideDriver, 'index.js': observed };
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test('a connector written by the guide is packed, loaded, killed in the middle of a call, and answers the next', async (t) => {
+  const sim = await startService(t, 'sim');
+  const options = await packed(t, files);
+  const base = `${sim.url}/qx-hmi-service/v2`;
+  const { driver, dir, ...loaded } = loadLconn({ ...options, config: { base } });
+  assert.deepEqual([loaded.id, loaded.name, loaded.version], ['bas-rest-demo', 'BAS 示例连接器（REST）', '1.0.0']);
+
+  assert.deepEqual(await driver.health(), { ok: true, status: 200 });
+  const { devices, total } = await driver.devices({ limit: '2' });
+  assert.deepEqual([(devices as unknown[]).length, total], [2, (await driver.catalog()).count]);
+  await assert.rejects(driver.callService('PUMP99', 'start', {}), {
+    message: 'unknown_device: PUMP99',
+    code: 'upstream_refused',
+    httpStatus: 502,
+    detail: 4404,
+  });
+
+  const pidNow = async () => (await driver.history('', '', {})).pid as number;
+  const pid = await pidNow();
+  const reads = await Promise.all(Array.from({ length: 1000 }, pidNow));
+  assert.deepEqual([...new Set(reads)], [pid]);
+
+  const cut = driver.callService('PUMP01', 'wait', {});
+  const refused = assert.rejects(cut, { code: 'connector_exited', httpStatus: 502 });
+  await until('the call has arrived', () => fs.readFileSync(path.join(dir, 'calls.log'), 'utf8').endsWith('wait\n'));
+  process.kill(pid, 'SIGKILL');
+  await refused;
+  assert.notEqual(await pidNow(), pid);
+  assert.equal(fs.readFileSync(path.join(dir, 'calls.log'), 'utf8'), 'start\nwait\n'); // nothing was sent again
+
+  const last = await pidNow();
+  const again = loadLconn({ ...options, config: { base } });
+  await until('the process of the first load has ended', () => !isAlive(last));
+  assert.equal((await again.driver.health()).ok, true);
+});
+
+test('a call that hangs holds up the others for twice the limit at most', async (t) => {
+  const { driver, dir } = loadLconn({ ...(await packed(t, files)), timeoutMs: 8000 });
+  const pidNow = async () => (await driver.history('', '', {})).pid;
+  const pid = await pidNow();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const calls = () => fs.readFileSync(path.join(dir, 'calls.log'), 'utf8').split('\n').length - 1;
+
+  const slow = driver.callService('PUMP01', 'wait', {});
+  const behind = driver.callService('PUMP01', 'never sent', {});
+  const late = [
+    assert.rejects(slow, { code: 'connector_timeout', httpStatus: 504 }),
+    assert.rejects(behind, { code: 'connector_busy', httpStatus: 504 }),
+  ];
+  t.mock.timers.tick(8000);
+  await Promise.all(late);
+  const next = pidNow();
+  fs.writeFileSync(path.join(dir, 'go-on'), '');
+  assert.equal(await next, pid, 'the late reply is dropped, and the next call has its own');
+  assert.equal(calls(), 1);
+
+  fs.rmSync(path.join(dir, 'go-on'));
+  const hanging = assert.rejects(driver.callService('PUMP01', 'wait', {}), { code: 'connector_timeout' });
+  t.mock.timers.tick(9000);
+  await hanging;
+  const waiting = pidNow();
+  t.mock.timers.tick(7000);
+  assert.notEqual(await waiting, pid);
+});
+
+test('a connector ends with the service that uses it, however that ends', async (t) => {
+  const { file, cacheRoot } = await packed(t, files);
+  const script = path.join(path.dirname(file), 'service.ts');
+  write(path.dirname(file), {
+    'service.ts': `
+import { loadLconn } from '${SDK}/src/index.ts';
+const { driver } = loadLconn(${JSON.stringify({ file, cacheRoot })});
+console.log('pid ' + (await driver.history('', '', {})).pid);
+if (process.argv[2] === 'stay') setInterval(() => {}, 1000);`,
+  });
+  const start = (...args: string[]) => startProgram(script, { PATH: process.env.PATH }, path.dirname(file), args);
+  for (const args of [[], ['stay']]) {
+    const service = start(...args);
+    t.after(service.kill);
+    const pid = Number((await service.line(/^pid (\d+)/))[1]);
+    if (args.length) await service.kill();
+    await until('the connector has ended', () => !isAlive(pid));
+  }
+});
+
+test('only what its signer has packed is loaded, and only into its folder', async (t) => {
+  const { file, trustKey, cacheRoot } = await packed(t, { 'index.js': 'export const createDriver = () => ({});' });
+  const stranger = await packed(t, files);
+  const home = tempDir(t);
+  const manifest = { name: 'manifest.json', data: Buffer.from(JSON.stringify(exampleManifest)) };
+  const evil = { name: '../../evil.js', data: Buffer.from('') };
+  const leading = { ...manifest, data: Buffer.from(JSON.stringify({ ...exampleManifest, entry: '../../evil.js' })) };
+  const load = (bytes: Uint8Array, key?: string) => {
+    fs.writeFileSync(path.join(home, 'a.lconn'), bytes);
+    return () => loadLconn({ file: path.join(home, 'a.lconn'), cacheRoot: path.join(home, 'cache'), trustKey: key });
+  };
+  assert.throws(load(fs.readFileSync(file), trustKey), /没有签名/);
+  fs.copyFileSync(`${stranger.file}.sig`, path.join(home, 'a.lconn.sig'));
+  assert.throws(load(fs.readFileSync(stranger.file), trustKey), /签名无效/);
+  assert.throws(load(buildZip([manifest, evil])), /unsafe_target/);
+  assert.throws(load(buildZip([leading])), /入口不在连接器包内/);
+  assert.throws(load(buildZip([evil])), /没有 manifest.json/);
+  assert.deepEqual(fs.readdirSync(home).sort(), ['a.lconn', 'a.lconn.sig', 'cache']);
+  assert.deepEqual(fs.readdirSync(path.join(home, 'cache')), []);
+
+  const { dir } = loadLconn({ file, cacheRoot, trustKey });
+  fs.writeFileSync(path.join(dir, 'index.js'), 'altered since');
+  loadLconn({ file, cacheRoot, trustKey });
+  assert.match(fs.readFileSync(path.join(dir, 'index.js'), 'utf8'), /createDriver/);
+  assert.deepEqual(listLconn(path.dirname(file)), [file]);
+  assert.deepEqual(listLconn(path.join(home, 'missing')), []);
+});
