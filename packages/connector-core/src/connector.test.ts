@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createConnector } from '#connector-core';
+import { fileURLToPath } from 'node:url';
+import { createConnector, DEFAULT_ROUTES_PATH, PROBE_PATHS } from '#connector-core';
+import * as probeTable from '#connector-core/probe-table';
 import { routesFile } from './northbound.fixture.ts';
 
 test('the shipped routes file is sound', async () => {
@@ -53,4 +55,11 @@ test('errors in a routes file stop it, unless somebody wants to look at it as it
   assert.equal(lenient.describe().errors.length, 1);
   const result = await lenient.invoke('pump.start');
   assert.equal(!result.ok && result.error.code, 'no_endpoint');
+});
+
+test('the routes file and the table of known paths can be reached on their own', () => {
+  assert.equal(fileURLToPath(import.meta.resolve('#connector-core/routes.json')), DEFAULT_ROUTES_PATH);
+  assert.equal(probeTable.PROBE_PATHS, PROBE_PATHS);
+  const keys = PROBE_PATHS.map(({ method, path, prefix = 'base' }) => `${method} ${prefix} ${path}`);
+  assert.deepEqual([keys.length, new Set(keys).size], [50, 50]);
 });
