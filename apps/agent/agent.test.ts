@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { runChild } from '#common';
+import { isAlive, runChild } from '#common';
 import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
 import { readSessionBuffer } from '#runtime';
 import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#tests/doubles/model';
@@ -191,16 +191,8 @@ test('a command ends with the run that started it', async (t) => {
   const pid = await until('the command', () => fs.existsSync(file) && Number(fs.readFileSync(file, 'utf8')));
   child.kill('SIGTERM');
   assert.deepEqual(await once(child, 'exit'), [null, 'SIGTERM']);
-  await until('the end of the command', () => !isRunning(Number(pid)));
+  await until('the end of the command', () => !isAlive(Number(pid)));
 });
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 test('tool servers offer their tools; a broken one costs its own alone', async (t) => {
   const { run, model } = await bench(t);

@@ -132,6 +132,16 @@ export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'
   }
 }
 
+/** Whether a process runs, whoever owns it. */
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
 /**
  * Takes a stream apart into lines at line feeds alone (`readline` also cuts at U+2028, which JSON texts may hold).
  * Gives a function that hands over what remained without a line feed once the stream has ended.

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { buildZip } from '#artifact';
+import { isAlive } from '#common';
 import { listLconn, loadLconn } from '#connector-sdk';
 import { startProgram, startService } from '#tests/service';
 import { tempDir, until } from '#tests/support';
@@ -29,14 +30,6 @@ export const createDriver = (config) => {
 `;
 
 const files = { 'driver.js': guideDriver, 'index.js': observed };
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 test('a connector written by the guide is packed, loaded, killed in the middle of a call, and answers the next', async (t) => {
   const sim = await startService(t, 'sim');

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, replaceFile } from '#common';
+import { installPath, isAlive, replaceFile } from '#common';
 
 /** The patch files of one run of the agent runtime. They can hold a data key, so they are private and short-lived. */
 export interface PatchFiles {
@@ -40,13 +40,4 @@ export function sweepPatchFiles(): void {
 
 function folder(): string {
   return installPath('dsh-home');
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { isAlive } from '#common';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
 
@@ -24,14 +25,6 @@ async function startClient(t: TestContext, env: Record<string, string> = {}) {
 async function visit(url: string): Promise<{ args: string[]; home: string; key: string; parent: number }> {
   return (await fetch(url)).json() as never;
 }
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 test('the workbench is started on demand, once, and anew when its address is used up', async (t) => {
   const { gateway, ask, install } = await startClient(t, { WORKBENCH: 'stderr' });
