@@ -34,14 +34,14 @@ export function verdictInstruction(maxRounds: number, round: number): string {
 
 function readPrefixed(answer: string): Verdict | null {
   const at = answer.lastIndexOf(VERDICT_PREFIX);
-  return at < 0 ? null : verdictOf(parseJson(firstObject(answer.slice(at))));
+  return at < 0 ? null : parseVerdictJson(firstObject(answer.slice(at)));
 }
 
 function readMark(answer: string): Verdict | null {
   const at = answer.lastIndexOf(VERDICT_MARK_OPEN);
   const end = answer.indexOf(VERDICT_MARK_CLOSE, at);
   if (at < 0 || end < 0) return null;
-  return verdictOf(parseJson(answer.slice(at + VERDICT_MARK_OPEN.length, end).trim())); // also of full-width blanks
+  return parseVerdictJson(answer.slice(at + VERDICT_MARK_OPEN.length, end).trim()); // also of full-width blanks
 }
 
 /** Looks at the last closed code block, where the verdict may stand among words or within a larger record. */
@@ -51,6 +51,10 @@ function readFenced(answer: string): Verdict | null {
   const block = pieces[2 * blocks - 1] ?? '';
   const value = parseJson(block.slice(block.indexOf('{'), block.lastIndexOf('}') + 1));
   return verdictOf(value) ?? (isRecord(value) ? verdictOf(value.goal) : null);
+}
+
+function parseVerdictJson(text: string): Verdict | null {
+  return verdictOf(parseJson(text));
 }
 
 function verdictOf(value: unknown): Verdict | null {

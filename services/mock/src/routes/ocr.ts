@@ -1,19 +1,17 @@
 import fs from 'node:fs';
 import { textOf } from '#common';
-import type { RouteContext, RouteSpec } from '#server';
-import { type Answer, answerRoute, refuse, success } from '../plane/answer.ts';
-import { recogniseImage, recognitionScript } from '../uploads/recognise.ts';
+import { type RouteContext, route, routeGroup } from '#server';
+import { featureForm } from '../http.ts';
+import { type OcrResult, recogniseImage, recognitionScript } from '../uploads/recognise.ts';
 
-export const routes: RouteSpec[] = [
-  answerRoute('POST', '/ocr', recognise),
-  answerRoute('GET', '/ocr/info', () => success(info()), { public: true }),
-];
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('POST', '/ocr', {}, recognise),
+  route('GET', '/ocr/info', { public: true }, info),
+]);
 
-async function recognise({ body }: RouteContext): Promise<Answer> {
+function recognise({ body }: RouteContext): Promise<OcrResult> {
   const image = { path: textOf(body?.path), relPath: textOf(body?.relPath) };
-  const found = await recogniseImage(image, { force: Boolean(body?.force) });
-  if (found.ok) return success(found.data);
-  return refuse(found.error === 'file_not_found' ? 404 : 400, found.error);
+  return recogniseImage(image, { force: Boolean(body?.force) });
 }
 
 function info() {

@@ -1,40 +1,30 @@
 import { ATTACHMENT_KINDS } from '#contracts/chat';
 import { readWorkspaceDir } from '#profile';
-import type { RouteContext, RouteSpec } from '#server';
-import { ACAO, rawRoute } from '../http.ts';
-import { type Answer, answerRoute, refuse, sendAnswer, success } from '../plane/answer.ts';
-import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';
+import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import { featureForm } from '../http.ts';
+import { readUpload, storeUpload, UPLOAD_MAX_BYTES, type UploadResult } from '../uploads/uploads.ts';
 
-export const routes: RouteSpec[] = [
-  answerRoute('POST', '/upload', store),
+/** The largest file as base64, and its name. */
+const UPLOAD_BODY_MAX = 34 << 20;
+
+export const routes = routeGroup({ envelope: featureForm }, [
+  route('POST', '/upload', { limit: UPLOAD_BODY_MAX }, store),
   // Image and video elements of a page cannot send an authorization header.
-  { ...rawRoute('GET', '/uploads/:name', serve), public: true },
-  answerRoute('GET', '/upload/limits', () => success(limits())),
-];
+  route('GET', '/uploads/:name', { public: true }, serve),
+  route('GET', '/upload/limits', {}, limits),
+]);
 
-const REFUSAL_STATUS = { empty_file: 400, too_large: 413, write_failed: 500 };
-
-async function store({ body }: RouteContext): Promise<Answer> {
+function store({ body }: RouteContext): Promise<UploadResult> {
   const [name, mime, dataBase64] = [body?.name, body?.mime, body?.dataBase64].map((value) =>
     typeof value === 'string' ? value : '',
   ) as [string, string, string];
-  const stored = await storeUpload({ name, mime, dataBase64 });
-  if (stored.ok) return success(stored.data);
-  const { error, detail } = stored;
-  return refuse(REFUSAL_STATUS[error], detail ? `${error}: ${detail}` : error);
+  return storeUpload({ name, mime, dataBase64 });
 }
 
-async function serve({ res, params }: RouteContext): Promise<void> {
-  const file = await readUpload(params.name ?? '');
-  if (!file) return sendAnswer(res, refuse(404, 'not_found'));
-  res.writeHead(200, {
-    'content-type': file.type,
-    'content-length': file.bytes.length,
-    'cache-control': 'private, max-age=3600',
-    'access-control-allow-origin': ACAO,
-    ...(file.download ? { 'content-disposition': 'attachment' } : {}),
-  });
-  res.end(file.bytes);
+async function serve({ params }: RouteContext): Promise<Answer> {
+  const { bytes, type, download } = await readUpload(params.name!);
+  const headers = { 'content-type': type, 'cache-control': 'private, max-age=3600' };
+  return answer({ headers: download ? { ...headers, 'content-disposition': 'attachment' } : headers, body: bytes });
 }
 
 function limits() {

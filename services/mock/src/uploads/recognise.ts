@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { cutUnits, installPath, replaceFile, resolveInside, runChild } from '#common';
+import { cutUnits, installPath, Refusal, replaceFile, resolveInside, runChild } from '#common';
 import { readWorkspaceDir } from '#profile';
 
 const TIME_LIMIT_MS = 30_000;
@@ -10,7 +10,7 @@ const STDERR_MAX = 400;
 /** Reads the text in an image with the operating system's own engine, without any network. */
 export const recognitionScript = () => installPath('packages', 'runtime', 'ocr.ps1');
 
-export interface Recognised {
+export interface OcrResult {
   ok: boolean;
   text: string;
   chars: number;
@@ -22,26 +22,23 @@ export interface Recognised {
   stderr?: string | null;
 }
 
-export type RecogniseOutcome =
-  { ok: true; data: Recognised } | { ok: false; error: 'outside_workspace' | 'file_not_found' };
-
 /** The text of an image in the workspace, named by its absolute or its relative path. */
 export async function recogniseImage(
   named: { path: string; relPath: string },
   options: { force: boolean },
-): Promise<RecogniseOutcome> {
+): Promise<OcrResult> {
   const image = findImage(named);
-  if (image === null) return { ok: false, error: 'outside_workspace' };
-  if (!image || !(await isFile(image))) return { ok: false, error: 'file_not_found' };
+  if (image === null) throw new Refusal('outside_workspace');
+  if (!image || !(await isFile(image))) throw new Refusal('file_not_found');
   const kept = `${image}.ocr.txt`;
   if (!options.force && fs.existsSync(kept)) {
     const text = fs.readFileSync(kept, 'utf8').trim();
-    return { ok: true, data: { ok: text !== '', text, chars: text.length, cached: true } };
+    return { ok: text !== '', text, chars: text.length, cached: true };
   }
-  const { whole, ...found } = await runScript(image);
+  const { whole, ...found } = await runOcr(image);
   if (whole && found.text) keep(kept, found.text);
   const { lang, text, error, stderr } = found;
-  return { ok: true, data: { ok: text !== '', lang, text, chars: text.length, cached: false, error, stderr } };
+  return { ok: text !== '', lang, text, chars: text.length, cached: false, error, stderr };
 }
 
 /** Empty when no image is named, null when it lies outside the workspace. */
@@ -64,7 +61,7 @@ interface Run {
   whole: boolean;
 }
 
-async function runScript(image: string): Promise<Run> {
+async function runOcr(image: string): Promise<Run> {
   const script = recognitionScript();
   const nothing = { lang: null, text: '', stderr: null, whole: false };
   if (!fs.existsSync(script)) return { ...nothing, error: 'ocr_script_missing' };

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { startGateway } from '#tests/gateway';
 import { setEnv, tempDir } from '#tests/support';
-import { storeUpload } from './uploads.ts';
+import { storeUpload, UPLOAD_MAX_BYTES } from './uploads.ts';
 
 const base64 = (text: string) => Buffer.from(text).toString('base64');
 
@@ -38,6 +38,11 @@ test('an attachment lands in the workspace and comes back for display', async (t
     ['image/svg+xml', 'attachment'],
   );
 
+  const most = Buffer.alloc(UPLOAD_MAX_BYTES + 1);
+  assert.equal((await upload({ dataBase64: most.toString('base64', 1) })).data.size, UPLOAD_MAX_BYTES);
+  const refused = { code: 4413, message: 'too_large: 25.0MB > 25MB' };
+  assert.deepEqual(await upload({ dataBase64: most.toString('base64') }), refused);
+
   fs.writeFileSync(path.join(gateway.workspace, 'secret.png'), '');
   for (const name of ['../secret.png', '..\\secret.png', 'unknown', 'x\0', 'x'.repeat(300)]) {
     assert.equal((await serve(name)).status, 404, name);
@@ -47,8 +52,11 @@ test('an attachment lands in the workspace and comes back for display', async (t
 test('what an attachment is, and how large it may be', async (t) => {
   setEnv(t, { DAVUDOV_WORKSPACE: tempDir(t) });
   const store = async (file: { name?: string; mime?: string; dataBase64: string }) => {
-    const stored = await storeUpload({ name: '', mime: '', ...file });
-    return stored.ok ? stored.data.kind : `${stored.error} ${stored.detail}`;
+    const stored = storeUpload({ name: '', mime: '', ...file });
+    return stored.then(
+      ({ kind }) => kind,
+      (refusal) => refusal.message,
+    );
   };
   for (const [name, mime, kind] of [
     ['a.xlsx', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'text'],
@@ -58,11 +66,11 @@ test('what an attachment is, and how large it may be', async (t) => {
   ] as const) {
     assert.equal(await store({ name, mime, dataBase64: 'YQ==' }), kind, name);
   }
-  assert.equal(await store({ dataBase64: '!!' }), 'empty_file ');
-  const most = Buffer.alloc(25 * 1024 * 1024);
+  assert.equal(await store({ dataBase64: '!!' }), 'empty_file');
+  const most = Buffer.alloc(UPLOAD_MAX_BYTES);
   assert.equal(await store({ dataBase64: most.toString('base64') }), 'file');
   const over = Buffer.concat([most, Buffer.alloc(1)]).toString('base64');
-  assert.equal(await store({ dataBase64: over }), 'too_large 25.0MB > 25MB');
+  assert.equal(await store({ dataBase64: over }), 'too_large: 25.0MB > 25MB');
 });
 
 test('a file that could not be written whole leaves nothing behind', async (t) => {
@@ -72,8 +80,8 @@ test('a file that could not be written whole leaves nothing behind', async (t) =
     fs.writeFileSync(file, 'ha');
     throw new Error('ENOSPC');
   });
-  const stored = await storeUpload({ name: 'a.png', mime: '', dataBase64: base64('half') });
-  assert.deepEqual(stored, { ok: false, error: 'write_failed', detail: 'ENOSPC' });
+  const stored = storeUpload({ name: 'a.png', mime: '', dataBase64: base64('half') });
+  await assert.rejects(stored, { reason: 'write_failed', message: 'write_failed: ENOSPC' });
   assert.deepEqual(fs.readdirSync(path.join(workspace, 'uploads')), []);
 });
 

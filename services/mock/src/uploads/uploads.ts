@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { cutUnits, describeError, resolveInside } from '#common';
+import { cutUnits, describeError, Refusal, resolveInside } from '#common';
 import type { AttachmentKind } from '#contracts/chat';
 import { readWorkspaceDir } from '#profile';
 
@@ -12,7 +12,7 @@ const FORBIDDEN = /[\\/:*?"<>|]/g;
 const uploadsDir = () => path.join(readWorkspaceDir(), 'uploads');
 
 /** A file that the user attached, as the page and the agent find it again. */
-export interface StoredUpload {
+export interface UploadResult {
   name: string;
   path: string;
   /** Relative to the workspace. */
@@ -22,24 +22,21 @@ export interface StoredUpload {
   kind: AttachmentKind;
 }
 
-export type UploadOutcome =
-  { ok: true; data: StoredUpload } | { ok: false; error: 'empty_file' | 'too_large' | 'write_failed'; detail: string };
-
 /** Stores an attachment in the workspace, where the agent can read it. */
-export async function storeUpload(file: { name: string; mime: string; dataBase64: string }): Promise<UploadOutcome> {
+export async function storeUpload(file: { name: string; mime: string; dataBase64: string }): Promise<UploadResult> {
   const bytes = Buffer.from(file.dataBase64, 'base64');
-  if (!bytes.length) return { ok: false, error: 'empty_file', detail: '' };
+  if (!bytes.length) throw new Refusal('empty_file');
   if (bytes.length > UPLOAD_MAX_BYTES) {
-    return { ok: false, error: 'too_large', detail: `${(bytes.length / 1_048_576).toFixed(1)}MB > 25MB` };
+    throw new Refusal('too_large', `too_large: ${(bytes.length / 1_048_576).toFixed(1)}MB > 25MB`);
   }
   const name = cutUnits((file.name || 'clip').trim().replace(FORBIDDEN, '_'), NAME_MAX);
   const mime = file.mime || 'application/octet-stream';
   try {
     const stored = await writeNew(uploadsDir(), name, bytes);
     const relPath = `uploads/${path.basename(stored)}`;
-    return { ok: true, data: { name, path: stored, relPath, size: bytes.length, mime, kind: kindOf(mime, name) } };
+    return { name, path: stored, relPath, size: bytes.length, mime, kind: kindOf(mime, name) };
   } catch (error) {
-    return { ok: false, error: 'write_failed', detail: describeError(error) };
+    throw new Refusal('write_failed', `write_failed: ${describeError(error)}`);
   }
 }
 
@@ -96,12 +93,12 @@ export interface ServedUpload {
   download: boolean;
 }
 
-/** A stored attachment by its name; null when there is none. */
-export async function readUpload(name: string): Promise<ServedUpload | null> {
+/** A stored attachment by its name. */
+export async function readUpload(name: string): Promise<ServedUpload> {
   const file = name.search(FORBIDDEN) < 0 ? resolveInside(uploadsDir(), name) : null;
-  if (!file) return null;
+  const stat = await fs.promises.stat(file ?? '').catch(() => null);
+  if (!file || !stat?.isFile()) throw new Refusal('not_found');
   const shown = SHOWN[path.extname(name).toLowerCase()];
   const type = shown ?? (/\.svg$/i.test(name) ? 'image/svg+xml' : 'application/octet-stream');
-  const stat = await fs.promises.stat(file).catch(() => null);
-  return stat?.isFile() ? { bytes: await fs.promises.readFile(file), type, download: !shown } : null;
+  return { bytes: await fs.promises.readFile(file), type, download: !shown };
 }

@@ -3,7 +3,7 @@ import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
 import { markPlan } from '../../chat-plan.ts';
-import { moveGoal } from '../../goals/goal-store.ts';
+import { moveGoal } from '../../goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
 import { type ChatStore, PENDING_PREFIX, withChatStore } from '../../store/index.ts';
 import type { Turn } from './request.ts';

@@ -5,9 +5,18 @@ import { readLines } from '#common';
 import type { SessionGoal } from '#contracts/goals';
 import { startGateway } from '#tests/gateway';
 import { setEnv, tempDir } from '#tests/support';
-import { ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
-import { goalView, normalizeGoal } from './goal-record.ts';
-import { clearGoal, createGoal, goalKey, readGoal, recordRound, updateGoal, writeGoal } from './goal-store.ts';
+import {
+  clearGoal,
+  createGoal,
+  goalKey,
+  goalView,
+  normalizeGoal,
+  readGoal,
+  recordRound,
+  updateGoal,
+  writeGoal,
+} from './goal-store.ts';
+import { ChatStore, closeChatStore, openChatStore } from './store/index.ts';
 
 const S = 'session-1';
 const GOAL: SessionGoal = {
@@ -38,8 +47,9 @@ test('a new goal follows a finished one and never replaces one that goes on', as
   const first = await createGoal(S, { objective: ` ${'长'.repeat(600)} `, maxRounds: 'x' }, 5);
   assert.deepEqual(first, { ...GOAL, id: 'g1', objective: '长'.repeat(500), createdAt: 5, updatedAt: 5 });
   for (const status of ['active', 'paused'] as const) {
-    await writeGoal(S, { ...GOAL, status });
-    await assert.rejects(createGoal(S, { objective: '新' }), { code: 'goal_exists', goal: { ...GOAL, status } });
+    const goal = await writeGoal(S, { ...GOAL, status });
+    const refusal = { message: 'goal_exists', detail: { goal: goalView(goal) } };
+    await assert.rejects(createGoal(S, { objective: '新' }), refusal);
   }
   await writeGoal(S, goalAfter(2, { status: 'completed' }));
   const next = await createGoal(S, { objective: '新', acceptance: null, maxRounds: 25 });
@@ -47,7 +57,7 @@ test('a new goal follows a finished one and never replaces one that goes on', as
   await (await openChatStore()).setMeta(goalKey(S), '{"objective":');
   assert.equal((await createGoal(S, { objective: '新', maxRounds: -3 })).id, 'g1');
   assert.equal((await readGoal(S))?.maxRounds, 1);
-  await assert.rejects(createGoal('s2', { objective: ' ' }), { code: 'objective_required' });
+  await assert.rejects(createGoal('s2', { objective: ' ' }), { reason: 'objective_required' });
   assert.equal(await clearGoal(S), true);
   assert.equal(await readGoal(S), null);
 });
@@ -91,7 +101,7 @@ test('actions change a goal by its state', async (t) => {
     await writeGoal(S, goal);
     const change = updateGoal(S, action, patch, 9);
     const what = `${action} ${JSON.stringify(patch)}`;
-    if (typeof expected === 'string') await assert.rejects(change, { code: expected }, what);
+    if (typeof expected === 'string') await assert.rejects(change, { reason: expected }, what);
     else assert.deepEqual(await change, { ...goal, ...expected, updatedAt: 9 }, what);
     assert.deepEqual(await readGoal(S), typeof expected === 'string' ? goal : await change, what);
   }
@@ -110,7 +120,7 @@ test('rounds are counted in every state, and a pause that arrives meanwhile is k
   assert.deepEqual([ninth.round.n, ninth.goal.status, ninth.limitReached], [9, 'paused', false]);
   const last = await recordRound(S, { done: true });
   assert.deepEqual([last.goal.status, last.goal.rounds.length], ['completed', 10]);
-  await assert.rejects(recordRound('s2', {}), { code: 'goal_not_found' });
+  await assert.rejects(recordRound('s2', {}), { reason: 'goal_not_found' });
 });
 
 test('a damaged record loses only what is damaged', () => {

@@ -1,30 +1,15 @@
-import { numberOf, parseJson, serial } from '#common';
+import { numberOf, parseJson, Refusal, serial } from '#common';
 import { GOAL_MAX_ROUNDS, type GoalAction, type GoalRound, type SessionGoal } from '#contracts/goals';
-import { tryChatStore } from '../store/index.ts';
-import { clampRounds, goalRound, goalText, normalizeGoal, outOfRounds } from './goal-record.ts';
+import { clampRounds, goalRound, goalText, goalView, normalizeGoal, outOfRounds } from './goals/goal-record.ts';
+import { tryChatStore } from './store/index.ts';
 
-export type GoalRefusalCode =
-  | 'objective_required'
-  | 'goal_exists'
-  | 'goal_not_found'
-  | 'goal_not_active'
-  | 'goal_not_pausable'
-  | 'bad_max_rounds'
-  | 'bad_action';
+/**
+ * The goal of each session, kept in the chat database. A change that the rules forbid is refused, by its reason alone,
+ * and leaves the stored goal as it was; any other error means that storing failed.
+ */
 
-/** A change that the rules forbid; the stored goal is as it was. Any other error means that storing failed. */
-export class GoalRefusal extends Error {
-  override name = 'GoalRefusal';
-  readonly code: GoalRefusalCode;
-  /** The goal that is in the way. */
-  readonly goal: SessionGoal | null;
-
-  constructor(code: GoalRefusalCode, goal: SessionGoal | null = null) {
-    super(code);
-    this.code = code;
-    this.goal = goal;
-  }
-}
+export { GOAL_MAX_ROUNDS, GOAL_STATUS } from '#contracts/goals';
+export { goalView, normalizeGoal };
 
 /** What a request says of a goal; a member that it lacks is absent. */
 export interface GoalInput {
@@ -74,10 +59,11 @@ export async function moveGoal(from: string, to: string): Promise<void> {
 export function createGoal(sessionId: string, input: GoalInput, now = Date.now()): Promise<SessionGoal> {
   return serial(goalKey(sessionId), async () => {
     const objective = goalText(input.objective);
-    if (!objective) throw new GoalRefusal('objective_required');
+    if (!objective) throw new Refusal('objective_required');
     // Not `readGoal`: a goal that only could not be read must not be replaced.
     const current = await storedGoal(sessionId);
-    if (current?.status === 'active' || current?.status === 'paused') throw new GoalRefusal('goal_exists', current);
+    if (current?.status === 'active' || current?.status === 'paused')
+      throw new Refusal('goal_exists', undefined, { goal: goalView(current) });
     return writeGoal(sessionId, {
       id: nextId(current),
       objective,
@@ -106,7 +92,7 @@ export function updateGoal(
 ): Promise<SessionGoal> {
   return serial(goalKey(sessionId), async () => {
     const goal = await existingGoal(sessionId);
-    if (!isAction(action)) throw new GoalRefusal('bad_action');
+    if (!isAction(action)) throw new Refusal('bad_action');
     return writeGoal(sessionId, { ...goal, ...ACTIONS[action](goal, patch), updatedAt: now });
   });
 }
@@ -133,7 +119,7 @@ export function recordRound(
 
 async function existingGoal(sessionId: string): Promise<SessionGoal> {
   const goal = await readGoal(sessionId);
-  if (!goal) throw new GoalRefusal('goal_not_found');
+  if (!goal) throw new Refusal('goal_not_found');
   return goal;
 }
 
@@ -141,13 +127,13 @@ type Change = (goal: SessionGoal, patch: GoalInput) => Partial<SessionGoal>;
 
 const ACTIONS: Record<GoalAction, Change> = {
   pause({ status }) {
-    if (status !== 'active') throw new GoalRefusal('goal_not_active');
+    if (status !== 'active') throw new Refusal('goal_not_active');
     return { status: 'paused' };
   },
   /** A goal that is out of rounds gets one more. */
   resume(goal) {
     const out = outOfRounds(goal);
-    if (goal.status !== 'paused' && !(goal.status === 'active' && out)) throw new GoalRefusal('goal_not_pausable');
+    if (goal.status !== 'paused' && !(goal.status === 'active' && out)) throw new Refusal('goal_not_pausable');
     return { status: 'active', ...(out ? { maxRounds: clampRounds(goal.rounds.length + 1) } : {}) };
   },
   abandon: () => ({ status: 'abandoned' }),
@@ -156,7 +142,7 @@ const ACTIONS: Record<GoalAction, Change> = {
     const changes: Partial<SessionGoal> = {};
     if (patch.objective !== undefined) {
       changes.objective = goalText(patch.objective);
-      if (!changes.objective) throw new GoalRefusal('objective_required');
+      if (!changes.objective) throw new Refusal('objective_required');
     }
     if (patch.acceptance !== undefined) changes.acceptance = goalText(patch.acceptance);
     if (patch.maxRounds !== undefined) changes.maxRounds = wholeRounds(patch.maxRounds);
@@ -172,6 +158,6 @@ function isAction(action: string): action is GoalAction {
 function wholeRounds(value: unknown): number {
   const rounds = numberOf(value);
   const { min, max } = GOAL_MAX_ROUNDS;
-  if (!Number.isInteger(rounds) || rounds < min || rounds > max) throw new GoalRefusal('bad_max_rounds');
+  if (!Number.isInteger(rounds) || rounds < min || rounds > max) throw new Refusal('bad_max_rounds');
   return rounds;
 }
