@@ -1,6 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { asRecord, Refusal } from '#common';
-import { type Envelope, EVENT_STREAM_HEADERS, type RouteSpec, replyJson } from '#server';
+import { type Envelope, EVENT_STREAM_HEADERS, replyJson } from '#server';
 
 export { finishRawRoute } from '#server';
 
@@ -69,11 +69,6 @@ export const bareForm: Envelope = { ...reasonCodeForm, success: (data) => data }
 /** The same form for replies that a page may keep for a moment. */
 export function kept(form: Envelope): Envelope {
   return { ...form, headers: KEPT };
-}
-
-/** A route whose handler writes the reply itself. */
-export function rawRoute(method: string, path: string, handle: RouteSpec['handle']): RouteSpec {
-  return { method, path, raw: true, handle };
 }
 
 export function sseHeaders(headers: OutgoingHttpHeaders = {}): OutgoingHttpHeaders {
