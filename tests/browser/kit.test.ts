@@ -110,9 +110,13 @@ test('a table says that it waits, has failed or may not be seen, and keeps what 
   await rows(page).first().waitFor();
   assert.equal(await rows(page).count(), 100);
 
-  service.instead.set('/api/pumps', { status: 502, message: '上游没有应答' });
-  await page.getByRole('button', { name: '刷新' }).click();
+  const refuse = holdBack(service, '/api/pumps');
+  const asked = service.asked.length;
+  await page.getByRole('button', { name: '刷新' }).dblclick();
+  await until('the second question', () => service.asked.length > asked);
+  refuse({ status: 502, message: '上游没有应答' });
   await page.getByText('上游没有应答。上面是之前的内容。').waitFor();
+  assert.equal(service.asked.length, asked + 1, 'a double click asks once');
   assert.equal(await rows(page).count(), 100);
   service.instead.clear();
   await page.getByRole('button', { name: '重试' }).click();

@@ -5,9 +5,11 @@ export { type ConfirmOptions, confirm, dialog, drawer, type SheetOptions } from 
 export { type StatTile, statTiles } from './blocks/stat-tiles.ts';
 export { statusTag, type Tone } from './blocks/status.ts';
 export { type Tab, tabs } from './blocks/tabs.ts';
+export { whileBusy } from './blocks/while-busy.ts';
 export { type Address, goTo, noteInAddress, readAddress } from './console/address.ts';
-export { type ConsoleFrame, type ConsoleOptions, consoleFrame, type View, type ViewLink } from './console/frame.ts';
+export { type ConsoleFrame, type ConsoleOptions, consoleFrame } from './console/frame.ts';
 export { consoleSession, type Person, type Session, type SessionOptions, type SignIn } from './console/session.ts';
+export type { View, ViewLink } from './console/views.ts';
 export { copyText } from './copy.ts';
 export type { Choice, Control, Field, Values } from './form/fields.ts';
 export { type Form, type FormOptions, form, type Outcome, type SubmitButton } from './form/form.ts';

@@ -1,29 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { pageState } from '../blocks/page-state.ts';
-import { countBadge } from '../blocks/tabs.ts';
+import { whileBusy } from '../blocks/while-busy.ts';
 import { mount } from '../mount.ts';
-import { type Address, readAddress } from './address.ts';
+import type { Address } from './address.ts';
 import type { Person, Session } from './session.ts';
-
-export interface View {
-  /** The address: `#/<id>`. */
-  id: string;
-  label: string;
-  /** Names with the same group stand together below it. */
-  group?: string;
-  /** How much waits there. */
-  count?: () => number;
-  draw: (address: Address) => unknown;
-  /** Called when somebody comes to the view, the one who has just signed in included: the time to load. */
-  enter?: (address: Address) => void;
-}
-
-/** A name in the navigation that leads to another page, in a window of its own. */
-export interface ViewLink {
-  href: string;
-  label: string;
-  group?: string;
-}
+import { navigation, placeIn, type View, type ViewLink } from './views.ts';
 
 export interface ConsoleOptions {
   title: string;
@@ -32,7 +13,8 @@ export interface ConsoleOptions {
   mark?: string;
   /** Absent where somebody is always signed in, or it does not matter. */
   session?: Session;
-  signOutLabel?: string;
+  /** `退出登录` when not given; without a text there is no way out, as for whom another service has signed in. */
+  signOutLabel?: (person: Person) => string;
   /** Made anew for each person, so that nobody finds what another one left open. */
   views: (person: Person | null) => readonly (View | ViewLink)[];
   /** Few views stand in a row below the title, many in a column beside them. */
@@ -114,20 +96,6 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
   return { redraw: redrawAll };
 }
 
-/** The view that the address names, else the first; the address then says so. */
-function placeIn(views: readonly (View | ViewLink)[], rewrite = (hash: string) => hash) {
-  const note = (hash: string) => {
-    if (hash !== location.hash) history.replaceState(history.state, '', hash);
-  };
-  note(rewrite(location.hash));
-  const all = views.filter((view) => 'draw' in view);
-  const named = all.find(({ id }) => id === readAddress().path[0]);
-  const view = named ?? all[0];
-  if (!view) return undefined;
-  if (!named) note(`#/${view.id}`);
-  return { view, address: readAddress() };
-}
-
 function roomFor(view: View, address: Address): Room {
   const element = document.createElement('section');
   element.ariaLabel = view.label;
@@ -150,8 +118,7 @@ function frameView(
   rooms: readonly Room[],
   open: Room | undefined,
 ): TemplateResult {
-  const { title, subtitle, mark, session, signOutLabel = '退出登录', bar, foot } = options;
-  const person = session?.person;
+  const { title, subtitle, mark, session, signOutLabel = () => '退出登录', bar, foot } = options;
   return html`
     <header class="console-bar">
       ${mark ? html`<img src=${mark} alt="" width="24" height="24">` : nothing}
@@ -159,32 +126,22 @@ function frameView(
       ${subtitle ? html`<span class="subtitle cut">${subtitle}</span>` : nothing}
       <div class="bar">
         ${bar?.() ?? nothing}
-        ${
-          person
-            ? html`<span class="person cut" title=${person.name}>${person.name}${person.role ? html` <small>${person.role}</small>` : nothing}</span>
-              <button type="button" class="small quiet" @click=${() => session?.signOut()}>${signOutLabel}</button>`
-            : nothing
-        }
+        ${session?.person ? personView(session.person, session, signOutLabel(session.person)) : nothing}
       </div>
     </header>
     <nav class="console-nav" aria-label="导航">
-      ${groupsOf(views).map(
-        ([name, members]) => html`
-          <div class="group">${name ? html`<h2>${name}</h2>` : nothing}${members.map((view) => entry(view, view === open?.view))}</div>`,
-      )}
+      ${navigation(views, open?.view)}
       ${foot ? html`<div class="foot hint">${foot()}</div>` : nothing}
     </nav>
     <main>${open ? rooms.map(({ element }) => element) : pageState({ state: 'loading', text: `${title}加载中…` })}</main>
   `;
 }
 
-function entry(view: View | ViewLink, now: boolean): TemplateResult {
-  if ('href' in view) return html`<a href=${view.href} target="_blank" rel="noreferrer">${view.label} ↗</a>`;
-  return html`<a href="#/${view.id}" aria-current=${now ? 'page' : 'false'}>${view.label}${countBadge(view.count?.())}</a>`;
-}
-
-function groupsOf(views: readonly (View | ViewLink)[]): [name: string, members: (View | ViewLink)[]][] {
-  return [...Map.groupBy(views, ({ group = '' }) => group)];
+function personView({ name, role }: Person, session: Session, label: string): TemplateResult {
+  return html`
+    <span class="cut" title=${name}>${name}${role ? html` <small>${role}</small>` : nothing}</span>
+    ${label ? html`<button type="button" class="small quiet" @click=${whileBusy(session.signOut)}>${label}</button>` : nothing}
+  `;
 }
 
 /** Ends every dialog as Escape would; the log-in screen stays. */

@@ -26,6 +26,8 @@ export interface SessionOptions<Fields extends readonly Field[]> {
   /** The log-in screen, or a function that leads to a page elsewhere where one logs in. */
   signIn: SignIn<Fields> | (() => void);
   signOut: () => Promise<unknown>;
+  /** Said when somebody has to log in again, and after logging out. */
+  texts?: { expired?: string; signedOut?: string };
 }
 
 export interface Session {
@@ -50,7 +52,7 @@ export interface Session {
  *     });
  */
 export function consoleSession<const Fields extends readonly Field[]>(options: SessionOptions<Fields>): Session {
-  const { signIn } = options;
+  const { signIn, texts = {} } = options;
   const listeners: ((person: Person | null) => void)[] = [];
   let person: Person | null = null;
   /** Counts the log-ins: an old question may be refused after somebody has signed in again. */
@@ -71,7 +73,7 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
       const reply = await request(url, settings);
       if (reply.status === 401 && person && asked === period) {
         change(null);
-        screen.show('登录已过期，请重新登录');
+        screen.show(texts.expired ?? '登录已过期，请重新登录');
       }
       // biome-ignore lint/suspicious/noExplicitAny: the caller names the type, as with `request`
       return reply as Reply<any>;
@@ -90,7 +92,7 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
       await options.signOut();
       change(null);
       for (const tell of listeners) tell(null);
-      screen.show('已退出');
+      screen.show(texts.signedOut ?? '已退出');
     },
     onChange: (listener) => void listeners.push(listener),
   };

@@ -1,5 +1,5 @@
 import { html } from 'lit';
-import { confirm, dataTable, drawer, facts, formDialog, statusTag, type Tone, toast, type View } from '#kit';
+import { confirm, dataTable, drawer, facts, formDialog, statusTag, type Tone, toast, type View, whileBusy } from '#kit';
 import { session } from './session.ts';
 
 interface Pump {
@@ -51,7 +51,7 @@ export function pumps(redrawFrame: () => void): View {
       </select>
       <span class="grow"></span>
       <button type="button" @click=${report}>上报缺陷</button>
-      <button type="button" @click=${reload}>刷新</button>`,
+      <button type="button" @click=${whileBusy(reload)}>刷新</button>`,
     choose: (chosen) => html`<button type="button" class="small danger" @click=${() => stop(chosen)}>停泵</button>`,
     open: {
       label: ({ name }) => `查看 ${name}`,
