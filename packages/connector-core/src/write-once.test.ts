@@ -78,7 +78,8 @@ test('a write is delivered once at most', { concurrency: true }, async (t) => {
       const second = await platform(t, () => success({ started: true }));
       const more = { writeFailoverPolicy: policy, failoverOnErrorCodes: ['engine_not_primary'] };
       const connector = await createConnector({ config: routesFile([first.base, second.base], 'write', more) });
-      const timeoutMs = code === 'timeout' ? 1000 : 20_000;
+      // short only where no reply ever begins
+      const timeoutMs = code !== 'timeout' ? 20_000 : status === 0 ? 300 : 3000;
       const result = await connector.invoke('pump.start', { pump: 'P1' }, { timeoutMs });
       const movesOn = policy === 'not_executed' && proven;
       assert.deepEqual([result.attempts[0]?.code, result.attempts[0]?.httpStatus], [code, status]);
