@@ -19,25 +19,25 @@ interface Reading {
   summary: FileSummary;
 }
 
-const readings = new Map<string, Reading>();
+const dshCache = new Map<string, Reading>();
 
 /**
  * Pages ask for the sessions every few seconds, also while a long one runs. The agent runtime only appends to a file,
  * whole frames as a rule, so that only the new ones are taken apart. Fails when the file cannot be read.
  */
 export async function summariseFile(file: string, updatedAt: number): Promise<FileSummary> {
-  const known = readings.get(file);
+  const known = dshCache.get(file);
   if (known?.updatedAt === updatedAt) return known.summary;
   const bytes = await fs.promises.readFile(file);
   const added = bytes.subarray(known?.size);
   const readsOn = known?.summary.frames && frameRanges(added)[0]?.start === 0;
   const summary = readsOn ? withAdded(known.summary, readSessionBuffer(added)) : summaryOf(readSessionBuffer(bytes));
-  readings.set(file, { updatedAt, size: bytes.length, summary });
+  dshCache.set(file, { updatedAt, size: bytes.length, summary });
   return summary;
 }
 
 export function forgetFile(file: string): void {
-  readings.delete(file);
+  dshCache.delete(file);
 }
 
 function summaryOf({ summary, frames, badFrames, lines }: SessionFile): FileSummary {

@@ -10,7 +10,7 @@ import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts
 import { scanDshSessions } from './agent-sessions.ts';
 import { UNTITLED } from './agent-summary.ts';
 import { listSessions } from './list.ts';
-import { recordDeletion, recordRename, recordSession, titleIndex } from './title-index.ts';
+import { readDeletedIds, readIndex, recordDeletion, recordRename, recordSession } from './title-index.ts';
 
 const id = (n: number) => `session-0000000${n}`;
 
@@ -126,7 +126,7 @@ test('what runs is listed first, however short the list', async (t) => {
 
 test('the index keeps the first title until the user gives another', async (t) => {
   const { folder } = await start(t);
-  const title = () => titleIndex().entries.get(id(1))?.title;
+  const title = () => readIndex().get(id(1))?.title;
   recordSession({ sessionId: id(1), title: 'first', turns: 0 });
   recordSession({ sessionId: id(1), title: 'second' });
   assert.equal(title(), 'first');
@@ -137,10 +137,10 @@ test('the index keeps the first title until the user gives another', async (t) =
   const file = path.join(folder, 'var/sessions/index.jsonl');
   fs.appendFileSync(file, '{"sessionId":"session-000');
   recordSession({ sessionId: id(2), title: 'after a torn line' });
-  assert.equal(titleIndex().entries.get(id(2))?.title, 'after a torn line');
+  assert.equal(readIndex().get(id(2))?.title, 'after a torn line');
   recordDeletion(id(1));
   recordSession({ sessionId: id(1), title: 'again' });
-  assert.ok(titleIndex().deleted.has(id(1)));
+  assert.ok(readDeletedIds().has(id(1)));
   assert.equal((await listSessions({})).sessions.length, 1);
 });
 

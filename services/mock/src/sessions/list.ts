@@ -5,7 +5,7 @@ import { runningBySession } from '../chat-jobs.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { type EngineSessionRow, scanDshSessions } from './agent-sessions.ts';
 import { UNTITLED } from './agent-summary.ts';
-import { type IndexEntry, isAgentSessionId, type TitleIndex, titleIndex } from './title-index.ts';
+import { isAgentSessionId, readDeletedIds, readIndex, type SessionIndexEntry } from './title-index.ts';
 import { readWorkspace } from './workspace.ts';
 
 const USUAL_LIMIT = 30;
@@ -31,10 +31,11 @@ export async function listSessions(query: { limit?: string; q?: string }): Promi
   const stored = await readStored(store, wide);
   const folders = await readFolders(store);
 
-  const index = titleIndex();
-  const rows = newest(mergeRows(found, stored, index), query.q?.trim().toLowerCase() ?? '', limit);
+  const deleted = readDeletedIds();
+  const all = mergeRows(found, stored, readIndex()).filter((row) => !deleted.has(row.id));
+  const rows = newest(all, query.q?.trim().toLowerCase() ?? '', limit);
   const running = runningBySession();
-  const listed = withRunning(rows, running, index, limit);
+  const listed = withRunning(rows, running, deleted, limit);
   const folderOf = new Map(stored.map((session) => [session.id, session.folderId]));
   const known = new Set(folders.map((folder) => folder.id));
   const sessions = listed.map((row): SessionListRow => {
@@ -62,13 +63,13 @@ async function readFolders(store: ChatStore | null): Promise<ChatFolder[]> {
   }
 }
 
-function mergeRows(found: EngineSessionRow[], stored: SessionRow[], { entries, deleted }: TitleIndex): Row[] {
+function mergeRows(found: EngineSessionRow[], stored: SessionRow[], entries: Map<string, SessionIndexEntry>): Row[] {
   const inStore = new Map(stored.map((session) => [session.id, session]));
   const onDisk = new Set(found.map((session) => session.id));
   const disk = found.map((session) => diskRow(session, entries.get(session.id), inStore.get(session.id)));
   const databaseOnly = stored
     .filter((session) => !onDisk.has(session.id))
-    .map((session) => storedRow(session, entries.get(session.id)));
+    .map((session) => dbSessionRow(session, entries.get(session.id)));
   const recent = Date.now() - RECENT_MS;
   const indexOnly = [...entries.values()]
     .filter(({ sessionId, turns = 0, updatedAt }) => {
@@ -76,10 +77,10 @@ function mergeRows(found: EngineSessionRow[], stored: SessionRow[], { entries, d
       return unknown && isAgentSessionId(sessionId) && (turns > 0 || updatedAt > recent);
     })
     .map(indexRow);
-  return [...disk, ...databaseOnly, ...indexOnly].filter((row) => !deleted.has(row.id));
+  return [...disk, ...databaseOnly, ...indexOnly];
 }
 
-function diskRow(session: EngineSessionRow, entry?: IndexEntry, stored?: SessionRow): Row {
+function diskRow(session: EngineSessionRow, entry?: SessionIndexEntry, stored?: SessionRow): Row {
   const named = Boolean(entry?.renamed && entry.title);
   const untitled = !session.title || session.title === UNTITLED;
   const title = ((named || untitled) && entry?.title) || session.title;
@@ -98,7 +99,7 @@ function diskRow(session: EngineSessionRow, entry?: IndexEntry, stored?: Session
   };
 }
 
-function storedRow(session: SessionRow, entry?: IndexEntry): Row {
+function dbSessionRow(session: SessionRow, entry?: SessionIndexEntry): Row {
   const { id, title, userCount, assistantCount, createdAt, updatedAt } = session;
   return {
     id,
@@ -127,7 +128,7 @@ const NO_HISTORY = {
   replayable: false,
 } as const;
 
-function indexRow(entry: IndexEntry): Row {
+function indexRow(entry: SessionIndexEntry): Row {
   return {
     ...NO_HISTORY,
     id: entry.sessionId,
@@ -165,10 +166,10 @@ function newest(rows: Row[], q: string, limit: number): Row[] {
 }
 
 /** Whatever runs is shown, at the top when the list would not have shown it. */
-function withRunning(rows: Row[], running: Map<string, RunningState>, index: TitleIndex, limit: number): Row[] {
+function withRunning(rows: Row[], running: Map<string, RunningState>, deleted: Set<string>, limit: number): Row[] {
   const listed = new Set(rows.map((row) => row.id));
   const added = [...running]
-    .filter(([id]) => !listed.has(id) && !index.deleted.has(id))
+    .filter(([id]) => !listed.has(id) && !deleted.has(id))
     .map(([id, state]) => runningRow(id, state))
     .sort((a, b) => b.createdAt - a.createdAt);
   return [...added, ...rows].slice(0, limit);

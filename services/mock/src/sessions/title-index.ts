@@ -5,15 +5,15 @@ import { appendLine, cutUnits, installPath, parseRecord } from '#common';
  * The index of session titles: a log that knows what neither the database nor the agent runtime's files tell, namely
  * names that the user gave, deletions, and sessions whose first turn has only just begun.
  */
-export interface TitleIndex {
+interface TitleIndex {
   /** By session id, in the order in which the sessions first appeared. */
-  entries: Map<string, IndexEntry>;
+  entries: Map<string, SessionIndexEntry>;
   /** A deleted session stays deleted, whatever is written about it later. */
   deleted: Set<string>;
 }
 
 /** What the lines of one session say together. */
-export interface IndexEntry {
+export interface SessionIndexEntry {
   sessionId: string;
   title?: string;
   appId?: string;
@@ -46,7 +46,7 @@ export interface TurnNote {
 /** Notes a turn, so that the list shows its session. The first title stays. */
 export function recordSession({ sessionId, title, appId, turns, mode, plugins }: TurnNote): void {
   if (!isAgentSessionId(sessionId)) return;
-  const known = titleIndex().entries.get(sessionId);
+  const known = readIndex().get(sessionId);
   const first = known?.renamed ? '' : known?.title;
   write({
     sessionId,
@@ -68,7 +68,7 @@ export function recordDeletion(sessionId: string): void {
 
 const indexFile = () => installPath('var', 'sessions', 'index.jsonl');
 
-function write(entry: Omit<IndexEntry, 'updatedAt'> & { deleted?: true }): void {
+function write(entry: Omit<SessionIndexEntry, 'updatedAt'> & { deleted?: true }): void {
   appendLine(indexFile(), { ...entry, updatedAt: Date.now() });
 }
 
@@ -82,8 +82,17 @@ interface Reading extends TitleIndex {
 
 let reading: Reading | null = null;
 
+/** What the index says of each session that has not been deleted. */
+export function readIndex(): TitleIndex['entries'] {
+  return titleIndex().entries;
+}
+
+export function readDeletedIds(): TitleIndex['deleted'] {
+  return titleIndex().deleted;
+}
+
 /** The index as it stands now. It only ever grows, so that only what is new is read. */
-export function titleIndex(): TitleIndex {
+function titleIndex(): TitleIndex {
   const file = indexFile();
   const stat = fs.statSync(file, { throwIfNoEntry: false });
   const source = `${file}:${stat?.ino}`;
@@ -109,7 +118,7 @@ function readOn(index: Reading, file: string, size: number): void {
 }
 
 function merge({ entries, deleted }: TitleIndex, line: string): void {
-  const entry = parseRecord<IndexEntry & { deleted?: unknown }>(line);
+  const entry = parseRecord<SessionIndexEntry & { deleted?: unknown }>(line);
   if (!entry?.sessionId || typeof entry.sessionId !== 'string') return;
   const { sessionId } = entry;
   if (entry.deleted === true) {

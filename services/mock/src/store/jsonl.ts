@@ -3,7 +3,7 @@ import path from 'node:path';
 import { appendLine, eachLine } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
-import { applyRecord, emptyState, isListed, type LogRecord, type LogState, lastSeq } from './log-state.ts';
+import { applyRecord, type ChatLogRecord, emptyState, isListed, type LogState, lastSeq } from './log-state.ts';
 import {
   type FolderInput,
   INTERRUPTED_TEXT,
@@ -20,7 +20,7 @@ export function openJsonl(file: string): StoreBackend {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   if (fs.existsSync(file)) fs.accessSync(file, fs.constants.R_OK);
   const state = emptyState();
-  for (const record of eachLine<LogRecord>(file)) applyRecord(state, record);
+  for (const record of eachLine<ChatLogRecord>(file)) applyRecord(state, record);
   return new JsonlBackend(file, state);
 }
 
@@ -176,7 +176,7 @@ class JsonlBackend implements StoreBackend {
   }
 
   /** Memory changes only once the log has the record, and by the record as a later opening will read it. */
-  #write(record: LogRecord): void {
+  #write(record: ChatLogRecord): void {
     const line = JSON.stringify(record);
     appendLine(this.file, line);
     applyRecord(this.#state, JSON.parse(line));

@@ -13,7 +13,7 @@ import {
 } from './records.ts';
 
 /** One line of the log: what was done, and with what. */
-export type LogRecord = { op: string; [field: string]: unknown };
+export type ChatLogRecord = { op: string; [field: string]: unknown };
 
 type SessionRecord = Pick<SessionRow, 'id' | 'title' | 'appId' | 'mode' | 'cwd' | 'createdAt' | 'updatedAt' | 'source'>;
 
@@ -43,7 +43,7 @@ export function emptyState(): LogState {
 }
 
 /** Carries out one record. What names nothing that exists, or is of an unknown kind, changes nothing. */
-export function applyRecord(state: LogState, record: LogRecord): void {
+export function applyRecord(state: LogState, record: ChatLogRecord): void {
   if (Object.hasOwn(OPERATIONS, record.op)) OPERATIONS[record.op]!(state, record);
 }
 
@@ -55,7 +55,7 @@ export function isListed(state: LogState, sessionId: string): boolean {
   return state.sessions.has(sessionId) && !sessionId.startsWith(PENDING_PREFIX);
 }
 
-const OPERATIONS: Record<string, (state: LogState, record: LogRecord) => void> = {
+const OPERATIONS: Record<string, (state: LogState, record: ChatLogRecord) => void> = {
   session(state, record) {
     const at = timeOf(record.at);
     mergeSession(state, { ...sessionOf(record), title: cutUnits(textOf(record.title), TITLE_MAX) }, at, at);

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ChatEvent } from '#contracts/chat';
-import type { TurnResult } from '#contracts/turns';
+import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { devKeyFor } from '#dataauth';
 import { askStream, type TurnOptions } from '#runtime';
 import type { ChatJob } from '../../chat-jobs.ts';
@@ -17,7 +17,11 @@ export async function askAgent(
   outcomes: TurnOutcomes,
   send: (event: ChatEvent) => void,
 ): Promise<TurnResult> {
-  const { appId, sessionId, permission, fileAccess, mode, plan, skills, plugins } = turn;
+  const { appId, sessionId, permission, fileAccess, mode, plan, skills, effectivePlugins: plugins } = turn;
+  const onDshEvent = (event: TurnEvent) => {
+    send(event);
+    outcomes.observe(event);
+  };
   const options: TurnOptions = {
     message: await buildPrompt(turn),
     appId,
@@ -30,10 +34,7 @@ export async function askAgent(
     skills,
     plugins,
     jobId: job.id,
-    onEvent: (event) => {
-      send(event);
-      outcomes.observe(event);
-    },
+    onEvent: onDshEvent,
     onQueued: () => send({ kind: 'thinking', text: '前面还有一个任务在进行，这一条排队中…' }),
     isWaiting: () => job.pending !== null,
   };

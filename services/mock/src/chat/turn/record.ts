@@ -11,14 +11,14 @@ import type { Turn } from './request.ts';
 /** The two messages of a turn in the chat database. */
 export interface TurnRecord {
   /** The session that holds them: for a new one a stand-in, until the agent runtime names it. */
-  sessionId: string;
+  writeAs: string;
   /** Whether that session is in the list by now. */
   listed: boolean;
-  startedAt: number;
+  persistAt: number;
   /** 0 until it could be stored. */
   questionId: number;
   /** Names the turn; 0 until it could be stored. */
-  answerId: number;
+  assistantRowId: number;
 }
 
 export interface TurnEnd {
@@ -34,9 +34,10 @@ export interface TurnEnd {
 }
 
 /** Stores the question, and an answer that still runs: if the gateway dies, the next start finds both. */
-export async function storeStart(turn: Turn, jobId: string, startedAt: number): Promise<TurnRecord> {
-  const sessionId = turn.sessionId || PENDING_PREFIX + jobId;
-  const record: TurnRecord = { sessionId, listed: false, startedAt, questionId: 0, answerId: 0 };
+export async function storeStart(turn: Turn, jobId: string, persistAt: number): Promise<TurnRecord> {
+  const pendingKey = turn.sessionId ? '' : PENDING_PREFIX + jobId;
+  const writeAs = turn.sessionId || pendingKey;
+  const record: TurnRecord = { writeAs, listed: false, persistAt, questionId: 0, assistantRowId: 0 };
   await inStore('开始', (store) => addMessages(store, turn, record));
   return record;
 }
@@ -57,7 +58,7 @@ export function saveAsItGrows(turn: Turn, record: TurnRecord, answer: () => stri
     if (text === saved) return;
     saved = text;
     const patch = { text: storedAnswer(turn, text) };
-    const written = await inStore('进行中', (store) => store.finalizeMessage(record.answerId, patch));
+    const written = await inStore('进行中', (store) => store.finalizeMessage(record.assistantRowId, patch));
     // Each further try would hold the whole gateway up for as long as it waits for a locked database.
     if (!written) clearInterval(timer);
   }, SAVE_EVERY_MS);
@@ -73,9 +74,9 @@ export async function storeEnd(turn: Turn, record: TurnRecord, end: TurnEnd): Pr
       // Files are named by their answer, which may have got its own id only now.
       const artifacts = end.artifacts.map((file) => ({
         ...file,
-        id: file.id.replace(/^a_\d+/, `a_${record.answerId}`),
+        id: file.id.replace(/^a_\d+/, `a_${record.assistantRowId}`),
       }));
-      await store.finalizeMessage(record.answerId, {
+      await store.finalizeMessage(record.assistantRowId, {
         text: storedAnswer(turn, end.answer),
         status: end.status,
         error: end.error,
@@ -103,27 +104,27 @@ async function inStore(step: string, write: (store: ChatStore) => Promise<unknow
 }
 
 async function addMessages(store: ChatStore, turn: Turn, record: TurnRecord): Promise<void> {
-  const { sessionId, startedAt: at } = record;
+  const { writeAs: sessionId, persistAt: at } = record;
   const attachments = turn.attachments.length ? turn.attachments : null;
   const question = { sessionId, role: 'user', text: turn.userText, attachments, at } as const;
   const answer = { sessionId, role: 'assistant', status: 'running', at } as const;
   record.questionId ||= (await store.appendMessage(question)).id;
-  record.answerId ||= (await store.appendMessage(answer)).id;
+  record.assistantRowId ||= (await store.appendMessage(answer)).id;
 }
 
 async function enterSession(store: ChatStore, turn: Turn, record: TurnRecord, id: string): Promise<void> {
   if (!id || id.startsWith(PENDING_PREFIX)) return;
-  if (id !== record.sessionId) {
+  if (id !== record.writeAs) {
     // The agent runtime may have lost the session that was asked for: what was said there earlier stays there.
-    if (record.sessionId === turn.sessionId) {
-      await store.moveMessages([record.questionId, record.answerId], id);
+    if (record.writeAs === turn.sessionId) {
+      await store.moveMessages([record.questionId, record.assistantRowId], id);
       await moveGoal(turn.sessionId, id);
-    } else await store.moveSession(record.sessionId, id);
-    Object.assign(record, { sessionId: id, listed: false });
+    } else await store.moveSession(record.writeAs, id);
+    Object.assign(record, { writeAs: id, listed: false });
   }
   if (record.listed) return;
   const { title, appId, mode } = turn;
-  await store.upsertSession({ id, title, appId, mode, cwd: readWorkspaceDir(), at: record.startedAt });
+  await store.upsertSession({ id, title, appId, mode, cwd: readWorkspaceDir(), at: record.persistAt });
   record.listed = true;
 }
 

@@ -31,7 +31,7 @@ export interface Turn {
   /** The tool plugins that the request names; null when it names none. */
   sessionPlugins: string[] | null;
   /** The tool plugins that the turn has. */
-  plugins: string[];
+  effectivePlugins: string[];
   disabledPlugins: StartEvent['disabledPlugins'];
   /** Undefined leaves the skills to the reply mode. */
   skills: string[] | undefined;
@@ -105,7 +105,7 @@ function wordsOf(
 function choosePlugins(
   value: unknown,
   accountId: string,
-): Pick<Turn, 'sessionPlugins' | 'plugins' | 'disabledPlugins'> {
+): Pick<Turn, 'sessionPlugins' | 'effectivePlugins' | 'disabledPlugins'> {
   const root = installRoot();
   const { plugins: installed } = loadPlugins({ root });
   const plugins = value === undefined ? [...resolveEnabled({ root, plugins: installed, accountId })] : value;
@@ -115,7 +115,7 @@ function choosePlugins(
   const unknown = value === undefined ? [] : plugins.filter((id) => !installed.some((plugin) => plugin.id === id));
   if (unknown.length) throw new Refusal('bad_plugins', `未知插件：${unknown.join(',')}`);
   const { disabled } = pluginStatus({ root, enabled: plugins });
-  return { sessionPlugins: value === undefined ? null : plugins, plugins, disabledPlugins: disabled };
+  return { sessionPlugins: value === undefined ? null : plugins, effectivePlugins: plugins, disabledPlugins: disabled };
 }
 
 function readQuote(value: unknown): string {

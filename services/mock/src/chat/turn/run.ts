@@ -19,12 +19,12 @@ import { auditSource } from './source-audit.ts';
  */
 export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStreamEvent) => void): Promise<void> {
   const send = (event: ChatEvent) => show(emit(job, event));
-  const startedAt = Date.now();
+  const persistAt = Date.now();
   const { appId, sessionId, mode, sessionPlugins: plugins, disabledPlugins } = turn;
   send({ kind: 'start', appId, sessionId, jobId: job.id, mode, plugins, disabledPlugins });
-  auditSource(turn, startedAt);
-  const record = await storeStart(turn, job.id, startedAt);
-  const outcomes = watchOutcomes(record.answerId, readWorkspaceDir(), (artifact) =>
+  auditSource(turn, persistAt);
+  const record = await storeStart(turn, job.id, persistAt);
+  const outcomes = watchOutcomes(record.assistantRowId, readWorkspaceDir(), (artifact) =>
     send({ kind: 'artifact', artifact }),
   );
 
@@ -38,7 +38,7 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
   await outcomes.sweep();
   const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
-  send(doneEvent(turn, job, end, result, record.answerId));
+  send(doneEvent(turn, job, end, result, record.assistantRowId));
   stopSaving();
   await nextTurn(); // only now does it leave, and the answer never waits for the database
   await storeEnd(turn, record, end);
@@ -70,7 +70,7 @@ function noteTurn(turn: Turn, { sessionId }: TurnEnd, result: TurnResult): void 
   recordUsage({ sessionId, model, ms, ok: result.ok, appId: turn.appId });
 }
 
-function doneEvent(turn: Turn, job: ChatJob, end: TurnEnd, result: TurnResult, answerId: number): DoneEvent {
+function doneEvent(turn: Turn, job: ChatJob, end: TurnEnd, result: TurnResult, assistantRowId: number): DoneEvent {
   return {
     kind: 'done',
     ok: end.status === 'ok',
@@ -80,7 +80,7 @@ function doneEvent(turn: Turn, job: ChatJob, end: TurnEnd, result: TurnResult, a
     error: end.error || null,
     ...(turn.plan ? { plan: true } : {}),
     artifacts: end.artifacts,
-    turnId: answerId ? String(answerId) : '',
+    turnId: assistantRowId ? String(assistantRowId) : '',
     changeCount: end.changeCount,
     agents: jobAgents(job),
     team: teamControl(),
