@@ -22,8 +22,8 @@ export async function startGateway(t: TestContext, env: Record<string, string> =
   if (fs.existsSync(path.join(codeRoot, 'plugins'))) {
     fs.cpSync(path.join(codeRoot, 'plugins'), path.join(install, 'plugins'), { recursive: true });
   }
-  // Modules of the copied plugins still import the program's own packages.
-  for (const name of ['package.json', 'packages', 'node_modules'])
+  // What comes with the program: modules of the copied plugins import its packages, apps begin as its templates.
+  for (const name of ['package.json', 'packages', 'node_modules', 'templates'])
     fs.symlinkSync(path.join(codeRoot, name), path.join(install, name));
   return launch(t, folder, env);
 }

@@ -67,3 +67,74 @@ export interface AppListItem {
   latestRev: number;
   revisions: number;
 }
+
+export type AppState = 'draft' | 'adopted' | 'submitted' | 'published' | 'offline' | 'returned' | 'unknown';
+
+/** A version as the market lists it to its developer. */
+export interface MarketVersion {
+  version: string;
+  status: string;
+  statusLabel: string;
+  uploadedAt: string | null;
+  /** The last three. */
+  reviews: Record<string, unknown>[];
+}
+
+/** How far an app has come on its way to the market. */
+export interface AppStatusView {
+  appId: string;
+  name: string;
+  local: { adopted: { version: string | null; rev: number | null; at: string | null } | null; latestRev: number };
+  market: {
+    /** A developer session is held and the market accepts it. */
+    loggedIn: boolean;
+    online: boolean;
+    /** The market lists the app among the developer's own. */
+    found: boolean;
+    versions: MarketVersion[];
+  };
+  state: AppState;
+}
+
+/** The developer session as pages may see it. */
+export interface DevSessionView {
+  loggedIn: boolean;
+  dev: Record<string, unknown> | null;
+  /** Empty while no market is set up. */
+  marketBase: string;
+  expiresAt: string | null;
+  /** It came with the client's sign-in. */
+  auto: boolean;
+  /** Why there is none, although the client tried. */
+  reason?: string;
+  message?: string;
+  userLoggedIn?: boolean;
+}
+
+/** One app in the check for newer versions. */
+export type AppUpdateInfo = { name: string; appId: string; localVersion: string } & (
+  | { offline: true; message: string }
+  | {
+      offline: false;
+      latestVersion: string | null;
+      updateAvailable: boolean;
+      size: number | null;
+      sha256: string | null;
+      status: string | null;
+    }
+);
+
+/** `_backup.json` in the copy of an app's folder. */
+export interface AppBackupMeta {
+  name: string;
+  version: string;
+  at: string;
+  reason: 'before-upgrade' | 'before-rollback';
+  manifestSha256: string | null;
+}
+
+export interface AppBackup {
+  version: string;
+  dir: string;
+  meta: AppBackupMeta | null;
+}

@@ -80,3 +80,13 @@ export function headerDefaults(res: ServerResponse | null | undefined): void {
   res.setHeader('access-control-allow-origin', ACAO);
   res.setHeader('x-content-type-options', 'nosniff');
 }
+
+/** Whether a browser shows or saves a reply, and under which name, whatever letters it has. */
+export function contentDisposition(kind: 'inline' | 'attachment', name: string): string {
+  const plain = name.replace(/[^\x20-\x7e]/g, '_').replace(/["\\]/g, '_');
+  const encoded = encodeURIComponent(name.isWellFormed() ? name : plain).replace(
+    /['()*]/g,
+    (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`,
+  );
+  return `${kind}; filename="${plain}"; filename*=UTF-8''${encoded}`;
+}

@@ -23,6 +23,12 @@ export function marketToken(): string {
   return foreign ? '' : textOf(session?.token);
 }
 
+/** The same for a market whose address was found in another way than the project's: only the one that gave it gets it. */
+export function marketTokenFor(market: string): string {
+  const from = marketSession()?.center;
+  return !from || from === market ? marketToken() : '';
+}
+
 export function marketUser(): MarketUser | null {
   const user = marketSession()?.user;
   return user

@@ -17,6 +17,9 @@ export interface AppFile {
 
 export const appsRoot = () => path.join(readWorkspaceDir(), 'apps');
 
+/** Where an app lies for the moment in which a new folder takes its place. */
+export const replacedRoot = () => path.join(readWorkspaceDir(), '.apps', 'replaced');
+
 /** A name from outside as the name of a folder; empty when nothing is left of it. */
 export function safeName(name: string): string {
   return cutUnits(name.replace(/[\\/:*?"<>|]/g, '_').replace(/^\.+/, ''), 60);
@@ -25,7 +28,15 @@ export function safeName(name: string): string {
 export function findApp(name: string): WorkspaceApp | null {
   const clean = safeName(name);
   const folder = path.join(appsRoot(), clean);
-  return clean && isFolder(folder) ? { name: clean, folder } : null;
+  return clean && (isFolder(folder) || bringBack(clean)) ? { name: clean, folder } : null;
+}
+
+/** Returns an app that a crash left without successor. False when there is none of that name. */
+function bringBack(name: string): boolean {
+  const left = path.join(replacedRoot(), name);
+  if (!isFolder(left) || isFolder(path.join(appsRoot(), name))) return false;
+  fs.renameSync(left, path.join(appsRoot(), name));
+  return true;
 }
 
 /** The app of that name; refused as `app_not_found` when there is none. */
@@ -36,6 +47,7 @@ export function appNamed(name: string): WorkspaceApp {
 }
 
 export function listApps(): WorkspaceApp[] {
+  foldersIn(replacedRoot()).forEach(bringBack);
   return foldersIn(appsRoot()).map((name) => ({ name, folder: path.join(appsRoot(), name) }));
 }
 

@@ -6,7 +6,11 @@ export function marketBase(): string {
   return servicesConfig().center.base || withoutSlash(process.env.MARKET_BASE?.trim() ?? '');
 }
 
-/** Why the market gave no answer to a developer's request, in words for the user. */
-export function marketSilent(base: string, { detail }: Pick<FetchResult, 'detail'>): string {
-  return `连接应用中心失败：${base ? detail : '还没有配置应用中心地址'}`;
+/** Why the market gave no answer, in words for the user. */
+export function silenceOf(base: string, { detail }: Pick<FetchResult, 'detail'>): string {
+  return base ? detail : '还没有配置应用中心地址';
+}
+
+export function marketSilent(base: string, reply: Pick<FetchResult, 'detail'>): string {
+  return `连接应用中心失败：${silenceOf(base, reply)}`;
 }

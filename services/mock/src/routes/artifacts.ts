@@ -3,7 +3,7 @@ import { isLoopbackAddress, Refusal, sameSecret, textOf } from '#common';
 import type { LocateReply } from '#contracts/outcomes';
 import { contentType, type RouteContext, requestedRange, route, routeGroup, sendFile } from '#server';
 import { ARTIFACT_PREVIEW_KINDS } from '../chat-artifacts.ts';
-import { bareForm, reasonCodeForm, sendJson } from '../http.ts';
+import { bareForm, contentDisposition, reasonCodeForm, sendJson } from '../http.ts';
 import {
   type FoundArtifact,
   fileMissing,
@@ -80,19 +80,10 @@ async function sendArtifact(
 function fileHeaders({ file }: FoundArtifact, disposition: 'inline' | 'attachment'): OutgoingHttpHeaders {
   return {
     'content-type': file.kind === 'archive' ? 'application/octet-stream' : contentType(file.name),
-    'content-disposition': `${disposition}; ${fileNames(file.name)}`,
+    'content-disposition': contentDisposition(disposition, file.name),
     'cache-control': 'private, no-store',
     'x-content-type-options': 'nosniff',
   };
-}
-
-function fileNames(name: string): string {
-  const plain = name.replace(/[^\x20-\x7e]/g, '_').replace(/["\\]/g, '_');
-  const encoded = encodeURIComponent(name.isWellFormed() ? name : 'artifact').replace(
-    /['()*]/g,
-    (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`,
-  );
-  return `filename="${plain}"; filename*=UTF-8''${encoded}`;
 }
 
 /** The desktop host holds the token. No page ever learns it. */

@@ -1,0 +1,61 @@
+import { fetchJson, Refusal, textOf, withoutSlash } from '#common';
+import type { DevSessionView } from '#contracts/apps';
+import { marketToken } from '../accounts/market-session.ts';
+import { marketBase, marketSilent } from './base.ts';
+import { clearDevSession, devCookieOf, readDevSession, storeDevSession } from './developer-session.ts';
+import { ensureDevSession, NO_DEV_COOKIE } from './developer-sign-in.ts';
+import { MarketRefusal } from './refusal.ts';
+
+/** The session, which is made now if the client's own sign-in allows it. */
+export async function showDevSession(): Promise<DevSessionView> {
+  const result = await ensureDevSession();
+  if (result.ok) return devSessionView();
+  const { reason, message } = result;
+  return { ...devSessionView(), reason, message, userLoggedIn: marketToken() !== '' };
+}
+
+export function devSessionView(): DevSessionView {
+  const session = readDevSession();
+  return {
+    loggedIn: session !== null,
+    dev: session?.dev ?? null,
+    marketBase: session?.marketBase || marketBase(),
+    expiresAt: session?.expiresAt ?? null,
+    auto: session?.auto ?? false,
+  };
+}
+
+/** Signs a developer in who has a password of their own. It is neither kept nor logged. */
+export async function signInDeveloper(email: string, password: string) {
+  if (!email || !password) throw new Refusal('bad_credentials', '邮箱和密码必填');
+  const base = marketBase();
+  const reply = await fetchJson(`${base}/market/api/v1/dev/login`, {
+    headers: { accept: 'application/json' },
+    body: { email, password },
+    timeoutMs: 12_000,
+  });
+  if (reply.error) throw new MarketRefusal(502, 'market_unreachable', marketSilent(base, reply));
+  if (!reply.ok) {
+    throw new Refusal('dev_login_failed', textOf(reply.json?.message) || `开发者登录失败 HTTP ${reply.status}`);
+  }
+  const cookie = devCookieOf(reply.headers);
+  if (!cookie) throw new MarketRefusal(502, 'market_bad_response', NO_DEV_COOKIE);
+  const { dev, expiresAt } = reply.json ?? {};
+  const session = storeDevSession({ cookie, dev, expiresAt, marketBase: base });
+  return { ok: true, dev: session.dev, marketBase: base, expiresAt: session.expiresAt };
+}
+
+/** Forgets the session first, so that a market that is away keeps nobody signed in. */
+export async function signOutDeveloper(): Promise<{ ok: true }> {
+  const session = readDevSession();
+  clearDevSession();
+  if (session) {
+    const base = withoutSlash(session.marketBase ?? '') || marketBase();
+    await fetchJson(`${base}/market/api/v1/dev/logout`, {
+      method: 'POST',
+      headers: { accept: 'application/json', cookie: session.cookie },
+      timeoutMs: 8000,
+    });
+  }
+  return { ok: true };
+}

@@ -1,0 +1,253 @@
+import { createPrivateKey } from 'node:crypto';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { TestContext } from 'node:test';
+import { generateKeyPair, openZip, readJsonEntry, sha256Hex, signBytes } from '#artifact';
+import { asRecord, compareVersions, newId, Refusal, textOf } from '#common';
+import { isValidAppId, isValidVersion, type PackageManifest, validateManifest } from '#contracts/manifest';
+import { answer, createService, type RouteContext, route } from '#server';
+import { serve } from '../support.ts';
+
+/**
+ * Stands for the app market as far as developers, uploads, reviews and downloads go. It keeps the market's rules: who
+ * owns an app, which versions may still change, what a package must hold, and who gets the bytes that were signed.
+ */
+export interface MarketDouble {
+  url: string;
+  /** The public key of its signatures, as PEM text. */
+  trustKey: string;
+  /** Signed-in accounts by their token. */
+  accounts: Map<string, { email: string; developer: boolean }>;
+  versions: MarketVersion[];
+  /** `GET /market/api/v1/apps/pump-a` and so on, oldest first. */
+  requests: string[];
+  /** Only accounts get packages. */
+  closed: boolean;
+  /** Each entry breaks the connection of one request whose line begins with it, after the market has done its work. */
+  breakAfter: string[];
+  /** What a reviewer does. */
+  decide(appId: string, version: string, decision: 'approve' | 'reject'): void;
+  /** Ends all developer sessions. */
+  endSessions(): void;
+}
+
+export interface MarketVersion {
+  appId: string;
+  version: string;
+  owner: string;
+  status: 'dev' | 'review' | 'published' | 'offline';
+  uploadedAt: string;
+  reviews: { action: string }[];
+  bytes: Buffer;
+  manifest: PackageManifest;
+  /** In place of the right ones. */
+  signature?: string;
+  sha256?: string;
+}
+
+const LABELS = { dev: '开发版', review: '送审中', published: '已发布', offline: '已下架' };
+const STATUS: Record<string, number> = {
+  unauthorized: 401,
+  user_login_required: 401,
+  bad_credentials: 401,
+  dev_forbidden: 403,
+  not_owner: 403,
+  not_published: 403,
+  not_found: 404,
+  app_not_found: 404,
+  artifact_not_found: 404,
+  artifact_missing_native: 404,
+  app_id_taken: 409,
+  app_published: 409,
+  illegal_transition: 409,
+  version_locked: 409,
+  version_not_increasing: 409,
+};
+const byVersion = compareVersions('text');
+
+export async function startMarket(t: TestContext): Promise<MarketDouble> {
+  const keys = generateKeyPair();
+  const key = createPrivateKey(keys.privatePem);
+  const sessions = new Map<string, string>();
+  const market: MarketDouble = {
+    url: '',
+    trustKey: keys.publicPem,
+    accounts: new Map(),
+    versions: [],
+    requests: [],
+    closed: false,
+    breakAfter: [],
+    decide(appId, version, decision) {
+      const found = find(appId, version);
+      if (found.status !== 'review') throw new Error(`${appId}@${version} is not in review`);
+      found.status = decision === 'approve' ? 'published' : 'dev';
+      found.reviews.push({ action: decision });
+    },
+    endSessions: () => sessions.clear(),
+  };
+
+  const versionsOf = (appId: string) =>
+    market.versions.filter((one) => one.appId === appId).sort((a, b) => byVersion(b.version, a.version));
+  function find(appId: string, version: string): MarketVersion {
+    const found = versionsOf(appId).find((one) => one.version === version);
+    if (found) return found;
+    throw new Refusal('not_found', `${appId}@${version} 尚未上传`);
+  }
+  const account = (req: IncomingMessage) => market.accounts.get(textOf(req.headers['x-davudov-token']));
+  const developer = ({ req }: RouteContext) => {
+    const email = sessions.get(/(?:^|; )qz_dev=([^;]+)/.exec(req.headers.cookie ?? '')?.[1] ?? '');
+    if (email) return email;
+    throw new Refusal('unauthorized', '未登录（开发者入口 /market/dev/）');
+  };
+  const signIn = (email: string, created: boolean) => {
+    const token = newId('', 32);
+    sessions.set(token, email);
+    return answer({
+      headers: { 'set-cookie': `qz_dev=${token}; Path=/; HttpOnly; SameSite=Lax` },
+      data: { dev: { id: `dev_${email}`, email }, created, expiresAt: Date.now() + 7 * 86_400_000 },
+    });
+  };
+  const row = ({ bytes, sha256, manifest, owner: _, signature: __, ...version }: MarketVersion) => ({
+    ...version,
+    statusLabel: LABELS[version.status],
+    size: bytes.length,
+    sha256: sha256 ?? sha256Hex(bytes),
+    manifest,
+  });
+
+  function upload({ req, params, body, caller: owner }: RouteContext<string>) {
+    const { appId = '', version = '' } = params;
+    const known = versionsOf(appId);
+    if (known[0] && known[0].owner !== owner) throw new Refusal('app_id_taken', `应用 ID ${appId} 已被其他开发者占用`);
+    if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 不合法');
+    if (!isValidVersion(version)) throw new Refusal('bad_version', '版本号不合法');
+    const manifest = checkedManifest(body, appId, version);
+    const before = known.find((one) => one.version === version);
+    if (before && (before.status !== 'dev' || before.reviews.length > 0)) {
+      throw new Refusal('version_locked', `该版本${LABELS[before.status]}，不能覆盖；请提升版本号后重新上传`);
+    }
+    if (known[0] && byVersion(version, known[0].version) <= 0 && req.headers['x-market-force'] !== '1') {
+      throw new Refusal('version_not_increasing', `已存在版本 ${known[0].version}；新版本必须更大`);
+    }
+    const uploadedAt = new Date().toISOString();
+    const added: MarketVersion = {
+      appId,
+      version,
+      owner,
+      status: 'dev',
+      uploadedAt,
+      reviews: [],
+      bytes: body,
+      manifest,
+    };
+    market.versions = [...market.versions.filter((one) => one !== before), added];
+    return answer({ status: 201, data: row(added) });
+  }
+
+  function download({ req, params }: RouteContext): MarketVersion {
+    if (market.closed && !account(req)) throw new Refusal('user_login_required', '请先登录');
+    const found = find(params.appId!, params.version!);
+    if (found.status !== 'published') throw new Refusal('not_published', '未发布版本不可下载');
+    const native = (found.manifest.type ?? 'web') !== 'web';
+    if (native && req.headers.accept !== 'application/vnd.vapp') {
+      throw new Refusal('artifact_missing_native', '发布包里没有可下载的安装文件');
+    }
+    return found;
+  }
+
+  const service = createService({
+    envelope: {
+      success: (data) => ({ ok: true, ...asRecord(data) }),
+      refusal: ({ reason, message }) => ({ error: reason, message }),
+    },
+    statuses: STATUS,
+    before: ({ req, res, url }) => {
+      const line = `${req.method} ${url.pathname}`;
+      market.requests.push(line);
+      const broken = market.breakAfter.findIndex((start) => line.startsWith(start));
+      if (broken < 0) return false;
+      market.breakAfter.splice(broken, 1);
+      res.writeHead = () => res.destroy();
+      return false;
+    },
+    routes: [
+      route('POST', '/market/api/v1/dev/sso', {}, ({ req }) => {
+        const asking = account(req);
+        if (!asking) throw new Refusal('user_login_required', '请先在客户端登录');
+        if (!asking.developer) throw new Refusal('dev_forbidden', '当前账号还没有「开发者」权限');
+        return signIn(asking.email, true);
+      }),
+      route('POST', '/market/api/v1/dev/login', {}, ({ body }) => {
+        if (body?.password !== 'right') throw new Refusal('bad_credentials', '邮箱或密码不对');
+        return signIn(textOf(body.email), false);
+      }),
+      route('POST', '/market/api/v1/dev/logout', { caller: developer }, ({ caller }) => {
+        for (const [token, email] of sessions) if (email === caller) sessions.delete(token);
+      }),
+      route('GET', '/market/api/v1/dev/me', { caller: developer }, ({ caller }) => {
+        const own = [...new Set(market.versions.filter(({ owner }) => owner === caller).map(({ appId }) => appId))];
+        return { apps: own.map((appId) => ({ appId, versions: versionsOf(appId).map(row) })) };
+      }),
+      route('GET', '/market/api/v1/apps/:appId', {}, ({ params }) => {
+        const versions = versionsOf(params.appId!);
+        if (versions.length === 0) throw new Refusal('app_not_found', `应用不存在：${params.appId}`);
+        return answer({ body: { appId: params.appId, versions: versions.map(row) } });
+      }),
+      route('GET', '/market/api/v1/versions', {}, ({ query }) => {
+        const versions = versionsOf(query.appId ?? '').map(row);
+        return answer({ body: { count: versions.length, versions } });
+      }),
+      route(
+        'PUT',
+        '/market/api/v1/artifacts/:appId/:version',
+        { caller: developer, body: 'bytes', limit: 64 << 20 },
+        upload,
+      ),
+      route('POST', '/market/api/v1/submissions', { caller: developer }, ({ body, caller }) => {
+        const found = find(textOf(body?.appId), textOf(body?.version));
+        if (found.owner !== caller) throw new Refusal('not_owner', '应用不属于你');
+        if (!['dev', 'offline'].includes(found.status)) {
+          throw new Refusal('illegal_transition', `${found.status} 不能直接进入 review`);
+        }
+        found.status = 'review';
+        return { appId: found.appId, version: found.version, status: 'review', statusLabel: LABELS.review };
+      }),
+      route('DELETE', '/market/api/v1/dev/apps/:appId', { caller: developer }, ({ params, caller }) => {
+        const versions = versionsOf(params.appId!);
+        if (versions.length === 0) throw new Refusal('not_found', `应用 ${params.appId} 不存在（可能已被删除）`);
+        if (versions[0]!.owner !== caller) throw new Refusal('not_owner', `应用 ${params.appId} 不属于你，不能删除`);
+        if (versions.some(({ status }) => status === 'published' || status === 'offline')) {
+          throw new Refusal('app_published', `应用 ${params.appId} 已经发布过，不能直接删除`);
+        }
+        market.versions = market.versions.filter(({ appId }) => appId !== params.appId);
+        return { appId: params.appId, versions: versions.map(({ version, status }) => `${version}(${status})`) };
+      }),
+      route('GET', '/market/dl/:appId/:version', {}, (ctx) => answer({ body: download(ctx).bytes })),
+      route('GET', '/market/sig/:appId/:version', {}, ({ params }) => {
+        const { status, bytes, signature = signBytes(key, bytes) } = find(params.appId!, params.version!);
+        if (status !== 'published') throw new Refusal('not_published', '未发布，签名不对外提供');
+        return answer({ headers: { 'content-type': 'text/plain; charset=utf-8' }, body: `${signature}\n` });
+      }),
+    ],
+  });
+  market.url = await serve(t, createServer(service.handle));
+  return market;
+}
+
+function checkedManifest(bytes: Buffer, appId: string, version: string): PackageManifest {
+  let manifest: PackageManifest;
+  let names: string[];
+  try {
+    const zip = openZip(bytes);
+    manifest = readJsonEntry(zip, 'manifest.json') as PackageManifest;
+    names = zip.names;
+  } catch (error) {
+    throw new Refusal('bad_artifact', String(error));
+  }
+  const faults = validateManifest(manifest, appId, version);
+  if (faults.length) throw new Refusal('bad_manifest', faults.join());
+  if (['harmony', 'android'].includes(manifest.type ?? '') && manifest.externalBuild !== true) {
+    throw new Refusal('external_build_required', '制品需在外部构建链产出');
+  }
+  if (!names.includes(manifest.entry ?? '')) throw new Refusal('artifact_missing_entry', '包里没有入口文件');
+  return manifest;
+}
