@@ -62,6 +62,23 @@ test('what a model, a file or a user writes is text, never markup', async (t) =>
   assert.equal(await page.locator('.msg.user .body').innerText(), attack);
 });
 
+test('an answer shows the user’s own pictures, others once they are wanted, and calls nothing', async (t) => {
+  const { page, call } = await openDrawing(t);
+  const own = new URL(page.url()).origin;
+  const told: unknown[] = [];
+  const elsewhere = await serve(t, (req, res) => res.end(`${told.push(req.headers.referer)}`));
+  const outside = `${elsewhere}/a.png?level=2.31`;
+  const asked: string[] = [];
+  page.on('request', (request) => request.resourceType() === 'image' && asked.push(request.url()));
+  const pictures = [outside, `${own}/schedules/due`, `${own}/uploads/../chat/jobs`, `${own}/uploads/b.png`];
+  await call('addMsg', 'bot', pictures.map((address) => `![图](${address})`).join(' '));
+  await until('the upload', () => asked.includes(`${own}/uploads/b.png`));
+  assert.equal(asked.length, 1);
+  await page.getByRole('button', { name: `显示来自 ${new URL(outside).host} 的图片` }).click();
+  await until('the outside picture', () => told.length);
+  assert.deepEqual(told, [undefined], 'the other site does not learn where it is shown');
+});
+
 const SECTION = `## 水泵 03-12
 
 水位 **2.31 米**，见 [说明](https://example.com/a) 与 \`report.md\`，没有新的告警。

@@ -3,6 +3,7 @@ import { guard } from 'lit/directives/guard.js';
 import { type Block, type CodeBlock, columns, parse, type TableBlock, type TextBlock } from './blocks.ts';
 import type { Token } from './highlight.ts';
 import { type Inline, type MdOptions, splitMentions } from './inline.ts';
+import { drawLink, drawPicture } from './pictures.ts';
 import type { ArtifactReference } from './references.ts';
 
 export type { MdOptions } from './inline.ts';
@@ -116,11 +117,11 @@ function drawInline(piece: Inline): unknown {
     case 'status':
       return html`<span class="md-bad">${piece.text}</span>`;
     case 'link':
-      return html`<a href=${piece.address} target="_blank" rel="noopener noreferrer">${piece.content.map(drawInline)}</a>`;
+      return drawLink(piece.address, piece.content.map(drawInline));
     case 'file':
       return drawFile(piece.artifact, piece.content.map(drawInline));
     case 'image':
-      return drawImage(piece);
+      return drawPicture(piece);
   }
 }
 
@@ -137,23 +138,5 @@ function drawFile(artifact: ArtifactReference, label: unknown): TemplateResult {
     data-art-rel=${relPath ?? ''}
     data-art-size=${size ?? 0}
     >${label}</button
-  >`;
-}
-
-function drawImage({ address, alt, artifact }: Extract<Inline, { kind: 'image' }>): TemplateResult {
-  const picture = html`<img class="md-img-child" loading="lazy" referrerpolicy="no-referrer" alt=${alt} src=${address} />`;
-  if (!artifact) {
-    return html`<a class="md-img" href=${address} title=${alt} target="_blank" rel="noopener noreferrer">${picture}</a>`;
-  }
-  return html`<a
-    class="md-img"
-    href=${address}
-    title=${alt}
-    data-art=${artifact.id}
-    data-art-kind=${artifact.kind ?? ''}
-    data-art-name=${artifact.name ?? ''}
-    data-art-rel=${artifact.relPath ?? ''}
-    data-art-size=${artifact.size ?? 0}
-    >${picture}</a
   >`;
 }
