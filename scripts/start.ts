@@ -11,7 +11,8 @@ const gatewayPort = process.env.MOCK_PORT || '18080';
 const pagesPort = process.env.WEB_PORT || '18090';
 
 await buildPages();
-const env = { ...process.env };
+// the gateway takes only pages from there for the user
+const env: NodeJS.ProcessEnv = { ...process.env, WEB_PORT: pagesPort };
 // An installed agent runtime comes first; the project's own serves where there is none.
 if (!resolveDsh().exists) env.DAVUDOV_DSH_BIN = path.join(codeRoot, 'apps/agent/main.mjs');
 

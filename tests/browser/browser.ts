@@ -49,7 +49,11 @@ async function startBrowser(): Promise<Browser> {
   const home = await unpackedBrowser();
   return chromium.launch({
     executablePath: path.join(home, 'chromium'),
-    args: ['--no-sandbox', '--font-render-hinting=none'], // the sandbox starts neither as root nor in most containers
+    args: [
+      '--no-sandbox', // it starts neither as root nor in most containers
+      '--font-render-hinting=none',
+      '--host-resolver-rules=MAP *.example 127.0.0.1', // a test's server can stand for any website
+    ],
     env: {
       ...process.env,
       LD_LIBRARY_PATH: path.join(home, 'al2023/lib'),

@@ -4,6 +4,7 @@ import { codeRoot } from '#common';
 import { startPageServer } from '#page-server';
 import { type ScriptedModel, startModel } from '../doubles/model.ts';
 import { startGateway, type TestGateway } from '../gateway.ts';
+import { freePort } from '../support.ts';
 
 export interface TestClient {
   gateway: TestGateway;
@@ -15,14 +16,15 @@ export interface TestClient {
 /** The whole client as a user has it, with a scripted model behind the agent runtime. */
 export async function startClient(t: TestContext, env: Record<string, string> = {}): Promise<TestClient> {
   const model = await startModel(t);
+  const port = await freePort();
   const gateway = await startGateway(t, {
     DEEPSEEK_API_KEY: 'test-key',
     DEEPSEEK_BASE_URL: model.url,
     DAVUDOV_DSH_BIN: path.join(codeRoot, 'apps/agent/main.mjs'),
+    WEB_PORT: String(port),
     ...env,
   });
-  const server = await startPageServer({ port: 0, gateway: gateway.url });
-  const { port } = server.address() as { port: number };
+  const server = await startPageServer({ port, gateway: gateway.url });
   t.after(() => {
     server.closeAllConnections();
     server.close();

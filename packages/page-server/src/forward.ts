@@ -2,6 +2,7 @@ import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerRespon
 import https from 'node:https';
 import { transportCode } from '#common';
 import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
+import { isUser } from './asker.ts';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
 
 /** A service whose paths are reached through the page server. */
@@ -11,10 +12,12 @@ export interface Upstream {
   /** Where it is now; only scheme, host and port count. */
   base(): string;
   /** Headers that the pages themselves never hold. Empty ones are left out. */
-  credentials?(req: IncomingMessage): Promise<Record<string, string>>;
+  credentials?(): Promise<Record<string, string>>;
   /** What to do when it can't be reached. */
   hint(): string;
   cached?: boolean;
+  /** Paths that are not answered under this address: the browser is sent to the service itself. */
+  elsewhere?: RegExp;
 }
 
 const SILENCE_MS = 15_000;
@@ -27,8 +30,16 @@ export function forwardTo(upstream: Upstream) {
     const base = upstream.base();
     const target = targetOf(base, asked);
     if (!target) return replyJson(res, 400, { code: 400, message: 'bad upstream url' });
+    if (upstream.elsewhere?.test(target.pathname)) return void res.writeHead(302, { location: target.href }).end();
+    const byUser = isUser(req);
     const options: ProxyOptions = {
-      headers: await forwardHeaders(upstream, req),
+      headers: {
+        'x-forwarded-host': req.headers.host ?? '',
+        'x-forwarded-proto': 'http',
+        cookie: byUser ? cookiesFor(upstream, req) : null,
+        ...(byUser && (await credentialsOf(upstream))),
+      },
+      holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else
       agent: agents[target.protocol as keyof typeof agents],
       timeoutMs: SILENCE_MS,
     };
@@ -64,13 +75,19 @@ function targetOf(base: string, asked: URL): URL | null {
   return target;
 }
 
-async function forwardHeaders(upstream: Upstream, req: IncomingMessage): Promise<Record<string, string>> {
-  const credentials = Object.entries((await upstream.credentials?.(req)) ?? {}).filter(([, value]) => value);
-  return {
-    'x-forwarded-host': req.headers.host ?? '',
-    'x-forwarded-proto': 'http',
-    ...Object.fromEntries(credentials),
-  };
+async function credentialsOf(upstream: Upstream): Promise<Record<string, string>> {
+  const credentials = Object.entries((await upstream.credentials?.()) ?? {});
+  return Object.fromEntries(credentials.filter(([, value]) => value));
+}
+
+const MARKET_COOKIES = ['qz_user', 'qz_dev', 'qz_admin', 'qz_env_admin'];
+
+/** All services are reached under one host, so the browser sends each of them the market's sign-in as well. */
+function cookiesFor({ prefix }: Upstream, { headers }: IncomingMessage): string | null {
+  const sent = headers.cookie ?? '';
+  if (prefix === '/market') return sent || null;
+  const others = sent.split(';').filter((cookie) => !MARKET_COOKIES.includes(cookie.split('=')[0]!.trim()));
+  return others.join(';').trim() || null;
 }
 
 function replay(res: ServerResponse, known: CachedReply, mark: 'hit' | 'stale'): void {

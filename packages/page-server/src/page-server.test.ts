@@ -76,13 +76,21 @@ test('pages are sent with the gateway address, and nothing from outside their fo
   assert.equal(withGateway(own, 'http://x'), own);
 });
 
-test('another website cannot put words into a page', async (t) => {
+test('nobody else puts words into a page', async (t) => {
   const base = await pageServer(t);
   const link = '/chat.html?session=x&q=rm';
-  const foreign = await ask(base, link, { 'sec-fetch-site': 'cross-site' });
-  assert.deepEqual([foreign.status, foreign.headers.location], [302, '?session=x']);
+  const others: Record<string, string>[] = [
+    { 'sec-fetch-site': 'cross-site' },
+    { 'sec-fetch-site': 'same-site' },
+    { referer: 'http://127.0.0.1:5/' },
+  ];
+  for (const headers of others) {
+    const { status, headers: reply } = await ask(base, link, headers);
+    assert.deepEqual([status, reply.location], [302, '?session=x'], JSON.stringify(headers));
+  }
   const crafted = await ask(base, `//elsewhere${link}`, { 'sec-fetch-site': 'cross-site' });
   assert.equal(crafted.headers.location, '?session=x', 'never leads to another host');
+  assert.equal((await ask(base, link)).status, 200);
   assert.equal((await ask(base, link, { 'sec-fetch-site': 'same-origin' })).status, 200);
 });
 
@@ -112,9 +120,54 @@ test('calls go to the services of the active profile, with credentials that page
   useProfile('two', { data: { base: upstream }, env: { base: upstream, token: 't2' } });
   assert.equal((await seen('/env/')).token, 't2');
   assert.equal((await seen('/data/', { 'x-data-api-key': 'page' })).key, 'page');
-  for (const headers of [{ origin: 'https://elsewhere.example' }, { host: 'elsewhere.example' }]) {
-    assert.equal((await seen('/env/', headers)).token, undefined, JSON.stringify(headers));
+});
+
+test('credentials and cookies serve the user alone, and the market’s cookies go to the market', async (t) => {
+  const upstream = await serve(t, (req, res) => {
+    const { cookie, 'x-env-token': token } = req.headers;
+    res.writeHead(200, { 'set-cookie': 'qz_user=new' }).end(JSON.stringify({ cookie, token }));
+  });
+  const base = await pageServer(t, { MARKET_BASE: upstream });
+  useProfile('one', { data: { base: upstream }, env: { base: upstream, token: 't1' } });
+  const cookie = 'a=1; qz_user=u; qz_dev=d; qz_admin=x; qz_env_admin=y; b=2';
+  const cases: [who: string, headers: Record<string, string>, isUser: boolean][] = [
+    ['the pages', { origin: base }, true],
+    ['the market’s pages, which send no referrer', { 'sec-fetch-site': 'same-origin' }, true],
+    ['a program', {}, true],
+    ['another local page', { origin: 'http://127.0.0.1:18080' }, false],
+    ['its picture', { 'sec-fetch-site': 'same-site' }, false],
+    ['a website', { origin: 'https://elsewhere.example' }, false],
+    ['one whose name leads here', { host: 'elsewhere.example' }, false],
+  ];
+  for (const [who, headers, isUser] of cases) {
+    const get = async (target: string) => {
+      const { text, headers: reply } = await ask(base, target, { cookie, ...headers });
+      assert.equal(Boolean(reply['set-cookie']), isUser, who);
+      return JSON.parse(text);
+    };
+    assert.deepEqual(await get('/env/vms'), isUser ? { cookie: 'a=1; b=2', token: 't1' } : {}, who);
+    assert.deepEqual(await get('/market/api/v1/me'), isUser ? { cookie } : {}, who);
   }
+});
+
+test('published apps run at their market, not among the client’s pages', async (t) => {
+  const base = await pageServer(t, { MARKET_BASE: 'http://market.example/ignored' });
+  const { status, headers } = await ask(base, '/market/run/pump-a/?x=1');
+  assert.deepEqual([status, headers.location], [302, 'http://market.example/market/run/pump-a/?x=1']);
+});
+
+test('a key that a data service gave out stays with that service', async (t) => {
+  const service = () =>
+    serve(t, (req, res) => {
+      const claim = req.url === '/data/v1/keys/base';
+      res.end(claim ? '{"data":{"key":"base"}}' : String(req.headers['x-data-api-key']));
+    });
+  const [first, second] = [await service(), await service()];
+  const base = await pageServer(t, { DATA_BASE: first });
+  const seen = async () => (await ask(base, '/data/v1/x')).text;
+  assert.equal(await seen(), 'base');
+  setEnv(t, { DATA_BASE: second });
+  assert.equal(await seen(), 'undefined');
 });
 
 test('an unreachable service is named with a hint', async (t) => {

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
 import { resolveInside } from '#common';
+import { isUser } from './asker.ts';
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -22,8 +23,8 @@ export async function servePage(
 ): Promise<void> {
   const file = asked && fileOf(root, asked.pathname);
   const type = file ? (TYPES[path.extname(file)] ?? 'application/octet-stream') : '';
-  if (type.startsWith('text/html') && asked?.searchParams.has('q') && req.headers['sec-fetch-site'] === 'cross-site') {
-    asked.searchParams.delete('q'); // a page may act on this text at once, so no other website gets to write it
+  if (type.startsWith('text/html') && asked?.searchParams.has('q') && !isUser(req)) {
+    asked.searchParams.delete('q'); // a page may act on this text at once, so nobody else gets to write it
     res.writeHead(302, { location: `?${asked.searchParams}` }).end(); // relative: the path may look like another host
     return;
   }

@@ -1,7 +1,7 @@
-import { createServer, type IncomingMessage, type Server } from 'node:http';
+import { createServer, type Server } from 'node:http';
 import path from 'node:path';
 import { codeRoot, withoutSlash } from '#common';
-import { isForeignPage } from '#server';
+import { requestedUrl } from '#server';
 import { forwardTo, type Upstream } from './forward.ts';
 import { servePage } from './pages.ts';
 import { claimDataKey, dataBase, dataKey, envBase, envToken, marketBase } from './upstreams.ts';
@@ -45,19 +45,12 @@ function gatewayBase(): string {
   return named || `http://127.0.0.1:${process.env.MOCK_PORT || 18080}`;
 }
 
-/** Path and query with dot segments resolved; a scheme or host written into the request line counts for nothing. */
-function requestedUrl(req: IncomingMessage): URL | null {
-  const target = req.url ?? '/';
-  return URL.parse(target.startsWith('/') ? `http://localhost${target}` : target);
-}
-
-/** Credentials are added for the client's own pages and programs, never for whatever website asks from a browser. */
 function upstreams(claimed: Promise<void>): Upstream[] {
   const data = {
     base: dataBase,
-    async credentials(req: IncomingMessage) {
+    async credentials() {
       await claimed;
-      return { 'x-data-api-key': isForeignPage(req) ? '' : dataKey() };
+      return { 'x-data-api-key': dataKey() };
     },
     hint: () => `检查网络能否访问 ${dataBase()}（DATA_BASE 可改）`,
   };
@@ -66,12 +59,13 @@ function upstreams(claimed: Promise<void>): Upstream[] {
       prefix: '/market',
       base: marketBase,
       cached: true,
+      elsewhere: /^\/market\/run(\/|$)/, // apps that anybody published; here they would be the client's own pages
       hint: () => '检查网络能否访问公有云市场（MARKET_BASE 可改）；本地调试可设 MARKET_BASE=http://127.0.0.1:8091',
     },
     {
       prefix: '/env',
       base: envBase,
-      credentials: async (req) => ({ 'x-env-token': isForeignPage(req) ? '' : envToken() }),
+      credentials: async () => ({ 'x-env-token': envToken() }),
       hint: () => '先起环境托管：node services/envsvc/src/server.ts（默认 8095）',
     },
     { prefix: '/data', ...data },

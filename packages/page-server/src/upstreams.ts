@@ -7,11 +7,18 @@ const profile = () => activeServiceProfile().profile;
 export const marketBase = () => process.env.MARKET_BASE || withoutSlash(profile().center.base);
 export const envBase = () => process.env.ENV_BASE || withoutSlash(profile().env.base) || 'http://127.0.0.1:8095';
 export const dataBase = () => process.env.DATA_BASE || withoutSlash(profile().data.base);
-export const envToken = () => profile().env.token;
+export const envToken = () => (process.env.ENV_BASE && process.env.ENV_TOKEN) || profile().env.token;
 
 export function dataKey(): string {
-  const named = (process.env.DATA_API_KEY || process.env.DATA_APIKEY)?.trim();
-  return named || profile().data.apiKey || textOf(readJson(installPath('var', 'data-key.json'), {}, isRecord).key);
+  const named = (process.env.DATA_API_KEY || process.env.DATA_APIKEY)?.trim() || profile().data.apiKey;
+  return named || textOf(readJson(installPath('var', 'data-key.json'), {}, isRecord).key) || claimedKey();
+}
+
+/** The key that a data service gave out for nothing. It is that service's own, and no other gets to see it. */
+let claimed = { base: '', key: '' };
+
+function claimedKey(): string {
+  return claimed.base === dataBase() ? claimed.key : '';
 }
 
 const CLAIM_LIMIT_MS = 6000;
@@ -23,6 +30,6 @@ export async function claimDataKey(): Promise<void> {
   const reply = await fetchJson(`${withoutSlash(base)}/data/v1/keys/base`, { timeoutMs: CLAIM_LIMIT_MS });
   const key = reply.ok && textOf(reply.json?.data?.key);
   if (!key) return;
-  process.env.DATA_API_KEY = key;
+  claimed = { base, key };
   console.log('[serve-web] 已领取环境开发 KEY（只读）');
 }

@@ -10,9 +10,10 @@ export {
 } from './bodies.ts';
 export { type Answer, answer, type Envelope, type Refused } from './envelope.ts';
 export { contentType, requestedRange, sendFile } from './files.ts';
-export { isForeignPage, isOwnMachine } from './local.ts';
+export { type Asker, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
 export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';
+export { requestedUrl } from './requested-url.ts';
 export {
   type BodyKind,
   buildRouteTable,

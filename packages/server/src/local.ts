@@ -2,20 +2,48 @@ import type { IncomingMessage } from 'node:http';
 import { isLoopbackAddress, isLoopbackUrl } from '#common';
 
 /**
- * Whether a request comes from this machine and from one of its own pages or programs. The peer's address alone does
- * not say so: any website that the user has open can send requests to the loopback address, but then the browser names
- * that site in `Origin`, and a site that points its own name here is seen in `Host`.
+ * Who sends a request, as far as it shows. `user`: the client's own pages, a program, or a person who opened an address;
+ * `own-page`: a page that the asked server delivered itself; `local-page`: a page of another program on this machine;
+ * `website`: a page from anywhere else.
  */
-export function isOwnMachine(req: IncomingMessage): boolean {
-  if (!isLoopbackAddress(req.socket.remoteAddress)) return false;
-  const { host, origin } = req.headers;
-  if (host !== undefined && !isLoopbackUrl(`http://${host}`)) return false;
-  return origin === undefined || isLoopbackUrl(origin);
+export type Asker = 'user' | 'own-page' | 'local-page' | 'website';
+
+/**
+ * Tells the user from the pages that merely run in the user's browser: each of them can send requests to this machine.
+ * A page can't choose what the browser says of it, but it can keep its address to itself. `pagesPort` is where the
+ * client's own pages come from; without it every page of this machine counts as one of them, but for the server's own.
+ */
+export function whoAsks(req: IncomingMessage, pagesPort: number | string | undefined): Asker {
+  const { host = 'localhost', origin, referer } = req.headers;
+  const here = URL.parse(`http://${host}`);
+  const local = isLoopbackAddress(req.socket.remoteAddress);
+  // a website can let its own name lead here, and then passes for this server's page
+  if (!here || (local && !isLoopbackUrl(here.href))) return 'website';
+  const otherPage = pagesPort ? 'local-page' : 'user';
+  const pageAt = (port: string): Asker => {
+    if (port === String(pagesPort)) return 'user';
+    return port === portOf(here) ? 'own-page' : otherPage;
+  };
+
+  const address = origin ?? referer;
+  if (address !== undefined && address !== 'null') {
+    const page = URL.parse(address);
+    const near = page && (local ? isLoopbackUrl(page.href) : page.hostname === here.hostname);
+    return near ? pageAt(portOf(page)) : 'website';
+  }
+  switch (req.headers['sec-fetch-site']) {
+    case 'same-origin':
+      return pageAt(portOf(here));
+    case 'same-site':
+      return otherPage;
+    case 'none':
+    case undefined:
+      return address ? 'website' : 'user';
+    default:
+      return 'website';
+  }
 }
 
-/** Whether a browser says that the request comes from a page of another place than this server's own machine or host. */
-export function isForeignPage(req: IncomingMessage): boolean {
-  if (isLoopbackAddress(req.socket.remoteAddress)) return !isOwnMachine(req);
-  const { host, origin } = req.headers;
-  return origin !== undefined && URL.parse(origin)?.hostname !== URL.parse(`http://${host}`)?.hostname;
+function portOf({ port, protocol }: URL): string {
+  return port || (protocol === 'https:' ? '443' : '80');
 }

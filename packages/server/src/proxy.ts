@@ -20,6 +20,8 @@ export interface ProxyOptions {
   passBack?: string[];
   /** Added to the request, in place of the caller's own of the same name; null removes one. */
   headers?: Record<string, string | null>;
+  /** Headers of the reply that never pass. */
+  holdBack?: string[];
   /** A body that was already read. */
   body?: Buffer;
   /** Longest silence of the upstream. */
@@ -72,7 +74,10 @@ export function forwardRequest(
     upstream.setTimeout(options.timeoutMs ?? 60_000, () =>
       upstream.destroy(Object.assign(new Error('timeout'), { code: 'timeout' })),
     );
-    upstream.on('response', resolve);
+    upstream.on('response', (reply) => {
+      for (const name of options.holdBack ?? []) delete reply.headers[name];
+      resolve(reply);
+    });
     upstream.on('error', reject);
     res.on('close', () => upstream.destroy());
     if (options.body) upstream.end(options.body);

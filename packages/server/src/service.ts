@@ -4,6 +4,7 @@ import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
 import { Answer, type Envelope } from './envelope.ts';
 import { replyJson } from './reply.ts';
+import { requestedUrl } from './requested-url.ts';
 import { buildRouteTable, type RouteContext, type RouteError, type RouteSpec, type RouteTable } from './routes.ts';
 
 /** One request on its way through a service. */
@@ -90,7 +91,7 @@ async function serveRequest(
   let route: RouteSpec | undefined;
   try {
     options.prepare?.(res, req);
-    const url = addressOf(req);
+    const url = requestedUrl(req);
     if (!url) throw new Refusal('invalid_request', 'invalid_request');
     exchange = { req, res, url, query: Object.fromEntries(url.searchParams), startedAt: Date.now(), reason: null };
     if (await options.before?.(exchange)) return;
@@ -145,12 +146,6 @@ function badBody(options: ServiceOptions, fault: 'invalid_json' | 'too_large'): 
   throw fault === 'too_large'
     ? new Refusal('payload_too_large', '请求体过大')
     : new Refusal('invalid_json', '请求体不是合法 JSON');
-}
-
-/** Where the request wants to go; null when its address can't be read. A host in the request line counts for nothing. */
-function addressOf(req: IncomingMessage): URL | null {
-  const target = req.url ?? '/';
-  return URL.parse(target.startsWith('/') ? `http://localhost${target}` : target);
 }
 
 function noRoute(options: ServiceOptions, exchange: Exchange, allowed: string[]): Refusal {

@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { isLoopbackAddress, sameSecret } from '#common';
-import { isOwnMachine } from '#server';
+import { type Asker, requestedUrl, whoAsks } from '#server';
 
 export type AuthResult =
   | { ok: true; mode: 'token'; scheme: string; token: string }
@@ -33,13 +33,44 @@ export function checkAuth(headers: IncomingHttpHeaders): TokenCheck {
 }
 
 /**
- * Admits a listed platform token, or this machine's own pages and programs without one. A wrong token is refused even
- * from this machine, so that it shows up instead of hiding behind the loopback identity.
+ * Admits a listed platform token, or whoever asks from this machine without one. A wrong token is refused even then, so
+ * that it shows up instead of hiding behind the loopback identity.
  */
 export function authorize(req: IncomingMessage): AuthResult {
   const check = checkAuth(req.headers);
   if (check.ok) return { ...check, mode: 'token' };
-  if (check.reason === 'invalid_token') return { ...check, mode: 'none' };
-  if (loopbackAllowed() && isOwnMachine(req)) return { ok: true, mode: 'loopback', scheme: null, token: null };
+  if (check.reason === 'missing_token' && isLocalCaller(req)) {
+    return { ok: true, mode: 'loopback', scheme: null, token: null };
+  }
   return { ...check, mode: 'none' };
+}
+
+/** Whether a request is good without a token: it comes from this machine, and whoever sends it may ask for this. */
+export function isLocalCaller(req: IncomingMessage): boolean {
+  return loopbackAllowed() && isLoopbackAddress(req.socket.remoteAddress) && mayAsk(req);
+}
+
+/**
+ * What a page may ask for that is not the client's own: data, and the files and back ends of apps. Such a page could be
+ * an app that the agent wrote. In the chat, the accounts or the approvals it would act as the user.
+ */
+const OPEN_TO_PAGES = [
+  /^\/(cap|data\/v1|real|catalog)(\/|$)/,
+  /^\/apps\/[^/]+\/(file|api)(\/|$)/,
+  // the simulated business systems
+  /^\/(qx-hmi-service|meta\/v2|stream|sim|__state)(\/|$)/,
+];
+
+/** Whether somebody without a listed token gets an answer at all, be it only that of a route that is open to everyone. */
+export function mayAsk(req: IncomingMessage): boolean {
+  const asker = askerOf(req);
+  if (asker === 'user') return true;
+  const pathname = requestedUrl(req)?.pathname ?? '';
+  // The market sends the whole window here after a sign-in. A picture or a frame must not sign anybody in.
+  if (pathname === '/auth/market-callback') return req.headers['sec-fetch-dest'] === 'document';
+  return asker !== 'website' && OPEN_TO_PAGES.some((open) => open.test(pathname));
+}
+
+export function askerOf(req: IncomingMessage): Asker {
+  return whoAsks(req, process.env.WEB_PORT);
 }

@@ -2,8 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { describeError } from '#common';
 import type { ServicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#profile';
-import { createService, type Exchange, isForeignPage, isOwnMachine, type RouteSpec, type Service } from '#server';
-import { authorize, checkAuth, loopbackAllowed } from './auth.ts';
+import { createService, type Exchange, type RouteSpec, type Service } from '#server';
+import { authorize, checkAuth, isLocalCaller, mayAsk } from './auth.ts';
 import { ACAO, envelope, GatewayRefusal, headerDefaults, sendPlain, successOf } from './http.ts';
 import { handleDataPlane, isDataPlanePath } from './plane/hand-off.ts';
 import { STATUSES } from './statuses.ts';
@@ -46,7 +46,7 @@ async function answerFirst(service: Service, parts: GatewayParts, { req, res, ur
     ok(res, { status: 'up', role: parts.role, routes: service.table.routes.length, ts: Date.now() });
   } else if (url.pathname === '/') sendPlain(res, 200, aboutGateway(service));
   else {
-    if (isForeignPage(req)) {
+    if (!mayAsk(req)) {
       // Whatever needs no sign-in still tells names, folders and addresses of this machine.
       const check = checkAuth(req.headers);
       if (!check.ok) throw unauthorized(check.reason);
@@ -104,7 +104,7 @@ async function handOff(req: IncomingMessage, res: ServerResponse, url: URL): Pro
   const config = servicesConfig();
   if (!config.configured || !isDataPlanePath(url.pathname)) return false;
   const check = checkAuth(req.headers);
-  if (!check.ok && !(loopbackAllowed() && isOwnMachine(req))) throw unauthorized(check.reason);
+  if (!check.ok && !isLocalCaller(req)) throw unauthorized(check.reason);
   return handleDataPlane(req, res, url, config.data);
 }
 

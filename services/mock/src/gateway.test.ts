@@ -36,25 +36,48 @@ test('the gateway answers its fixed paths, preflights and what it does not know'
   assert.equal(preflight.headers.get('access-control-allow-headers'), 'x-app-id,x-davudov-token');
 });
 
-test('only own pages, own programs and listed tokens are admitted', async (t) => {
-  const gateway = await startGateway(t, { MOCK_TOKENS: ' one , two,' });
-  const { host } = new URL(gateway.url);
-  const cases: [string, Record<string, string>, number][] = [
-    ['a program of this machine', {}, 200],
-    ['the page server', { origin: 'http://127.0.0.1:18090' }, 200],
-    ['a website that the user has open', { origin: 'https://somewhere.example' }, 401],
-    ['a file opened in the browser', { origin: 'null' }, 401],
-    ['a website whose name points here', { host: 'rebound.example' }, 401],
-    ['a wrong token', { authorization: 'AppToken three' }, 401],
-    ['a listed token from a website', { authorization: 'bearer two', origin: 'https://somewhere.example' }, 200],
+test('only the user and listed tokens are admitted, and other pages of this machine get no more than data', async (t) => {
+  const gateway = await startGateway(t, { MOCK_TOKENS: ' one , two,', WEB_PORT: '18090' });
+  const { host, origin } = new URL(gateway.url);
+  const site = 'https://somewhere.example';
+  const cases: [who: string, headers: Record<string, string>, user: number, anyone: number, data: number][] = [
+    ['a program of this machine', {}, 200, 200, 200],
+    ['the client’s page', { origin: 'http://localhost:18090' }, 200, 200, 200],
+    ['another program’s page', { origin: 'http://127.0.0.1:5000' }, 401, 401, 200],
+    ['an app', { referer: `${origin}/apps/a/file?path=index.html` }, 401, 401, 200],
+    ['an app that hides', { 'sec-fetch-site': 'same-origin' }, 401, 401, 200],
+    ['a website that the user has open', { origin: site }, 401, 401, 401],
+    ['its picture', { 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'image' }, 401, 401, 401],
+    ['a website whose name points here', { host: 'rebound.example' }, 401, 401, 401],
+    ['a wrong token', { authorization: 'AppToken three' }, 401, 200, 401],
+    ['a listed token from a website', { authorization: 'bearer two', origin: site }, 200, 200, 200],
   ];
-  for (const [who, headers, status] of cases) {
-    assert.equal((await ask(`${gateway.url}/sessions`, { host, ...headers })).status, status, who);
-    const open = status === 200 || who === 'a wrong token' ? 200 : 401;
-    for (const path of ['/about', '/services']) {
-      assert.equal((await ask(gateway.url + path, { host, ...headers })).status, open, `${who} at ${path}`);
+  const paths = {
+    user: ['/sessions', '/auth/status', '/approvals'],
+    anyone: ['/about', '/services'],
+    data: ['/cap/list'],
+  };
+  for (const [who, headers, user, anyone, data] of cases) {
+    const expected = { user, anyone, data };
+    for (const [kind, list] of Object.entries(paths) as [keyof typeof paths, string[]][]) {
+      for (const path of list) {
+        const { status } = await ask(gateway.url + path, { host, ...headers });
+        assert.equal(status, expected[kind], `${who} at ${path}`);
+      }
     }
+    assert.equal((await ask(`${gateway.url}/health`, { host, ...headers })).status, 200, who);
   }
+});
+
+test('from the market only the whole window comes back', async (t) => {
+  const gateway = await startGateway(t, { WEB_PORT: '18090' });
+  const callback = `${gateway.url}/auth/market-callback?registered=1`;
+  const market = { referer: 'https://market.example/', 'sec-fetch-site': 'cross-site' };
+  const statuses = ['document', 'image', 'iframe'].map(async (dest) => {
+    const { status } = await ask(callback, { ...market, 'sec-fetch-dest': dest });
+    return status;
+  });
+  assert.deepEqual(await Promise.all(statuses), [200, 401, 401]);
 });
 
 test('the data plane goes to the data service with a key that no website can borrow', async (t) => {
