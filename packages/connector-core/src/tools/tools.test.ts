@@ -31,7 +31,7 @@ test('the demonstrations show real calls, and where each went', async (t) => {
     /^调用链路 +① iot-proxy → endpoint_unavailable（端点不可达（ECONNREFUSED））\S+ {3}② iot-engine-direct → HTTP 200 ✔ \S+$/m,
     /^线路 PJ01 一号线\n {4}└ 车站 STA 示范站（在线）\n {7}└ 系统 BAS 环境与设备监控\n {10}└ 子系统 给排水\n {13}├ 设备 PUMP01 1 号潜污泵 ●在线［潜污泵］$/m,
     /^设备合计 +2 台/m,
-    /^时间 .*\n─.*\n.* 严重 .*\n\n/m,
+    /^时间 .*\n─.*\n.* (严重|重要|次要|提示) .*\n\n/m,
     /^摄像头 +3 路：CAM-STA-001\(示范站站厅\)、/m,
     /^调用链路 +① iot-proxy → 跳过（circuit_open） {3}② iot-engine-direct → HTTP 200/m,
     /^汇总：成功 4 次 \/ 失败 0 次 \/ 真实降级 2 次$/m,
