@@ -14,6 +14,16 @@ export function maskSecret(secret: string | null | undefined): string {
   return secret.length <= 8 ? '****' : `${secret.slice(0, 4)}****${secret.slice(-4)}`;
 }
 
+const SECRET_NAMES = /(_TOKENS?|_SECRET|_PASS|_PASSWORD|SIGN_KEY)$/i;
+
+/**
+ * An environment for programs that others write or speak to: agents, their tools, apps. With the operator's tokens and
+ * passwords they could approve their own writes. What such a program needs of them is set for it on purpose.
+ */
+export function withoutSecrets(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !SECRET_NAMES.test(name)));
+}
+
 export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }

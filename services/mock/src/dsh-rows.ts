@@ -10,6 +10,7 @@ import {
   runChild,
   serial,
   textOf,
+  withoutSecrets,
 } from '#common';
 import type { BuiltinConfig, EngineRows } from '#contracts/abilities';
 import type { EngineProbe } from '#contracts/settings';
@@ -135,7 +136,7 @@ function runDsh(bin: string, args: string[]): Promise<ChildResult> {
   const archive = archiveOf(bin);
   const key = process.env.DEEPSEEK_API_KEY || 'no-model-is-called'; // without any key the runtime may not start
   return runChild((archive && applicationOf(archive)) || resolveNode(), [bin, ...args], {
-    env: { ...process.env, DEEPSEEK_API_KEY: key, ...(archive && { ELECTRON_RUN_AS_NODE: '1' }) },
+    env: { ...withoutSecrets(), DEEPSEEK_API_KEY: key, ...(archive && { ELECTRON_RUN_AS_NODE: '1' }) },
     timeoutMs: PROBE_TIMEOUT_MS,
     signal: leaving.signal,
   });

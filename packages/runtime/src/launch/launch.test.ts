@@ -20,10 +20,17 @@ function rowsOf({ args }: Launch, patch: string): Record<string, unknown>[] {
   return parse(fs.readFileSync(file, 'utf8'));
 }
 
+/** What an operator may have set for the gateway. */
+const SECRETS = Object.fromEntries(
+  ['ENGINE_TOKEN', 'IOT_ENGINE_TOKEN', 'MOCK_TOKENS', 'DATA_AUTH_ADMIN_TOKEN', 'APP_SIGN_KEY', 'Db_Password'].map(
+    (name) => [name, 'operator'],
+  ),
+);
+
 test('a turn is launched with its patches in the order in which they win', (t) => {
   const { addPlugin, write, root } = runtimeBench(t, {
     DAVUDOV_DSH_BIN: '/agent.js',
-    DATA_AUTH_ADMIN_TOKEN: 'operator',
+    ...SECRETS,
   });
   addPlugin('b-tools', { provides: { tools: ['two'] }, runtime: { mcp: 'mcp/server', timeoutMs: 660_000 } });
   addPlugin('a-tools', { provides: { tools: ['one'] } });
@@ -46,7 +53,7 @@ test('a turn is launched with its patches in the order in which they win', (t) =
   assert.equal(env.DAVUDOV_PERMISSION, 'standard');
   assert.equal(env.DSH_PERMISSION_MODE, 'workspace-write');
   assert.equal(env.DSH_HOME, path.join(root, 'dsh-home'));
-  assert.equal(env.DATA_AUTH_ADMIN_TOKEN, undefined, 'the agent never speaks as the operator');
+  assert.ok(!JSON.stringify(env).includes('operator'), 'the agent never speaks as the operator');
   const anywhere = buildLaunch('x', 'pumps', [], '', 'standard', '', 'full');
   assert.equal(anywhere.env.DSH_PERMISSION_MODE, 'danger-full-access');
 });

@@ -1,4 +1,4 @@
-import { installPath } from '#common';
+import { installPath, withoutSecrets } from '#common';
 import { agentHome, ensureFolder, gatewayBase } from '#profile';
 import { DEFAULT_MODE, resolveMode } from '../modes.ts';
 import type { FileAccess, TurnOptions } from '../turn/options.ts';
@@ -55,16 +55,13 @@ export function buildLaunch(
   return { nodeBin: resolveNode(), args, dsh, dshHome, env, apiKey, toolLimits, discard: patches.discard };
 }
 
-/** With these the agent could approve its own writes or speak as the operator. */
-const KEPT_BACK = ['DATA_AUTH_ADMIN_TOKEN', 'DATA_ADMIN_TOKEN', 'DAVUDOV_LOCAL_TOKEN', 'ENV_TOKEN', 'MOCK_TOKENS'];
-
-/** The gateway's own environment without the operator's tokens, and what this turn may do. The tool servers inherit it. */
+/** The gateway's own environment without the operator's secrets, and what this turn may do. The tool servers inherit it. */
 function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): NodeJS.ProcessEnv {
   const { baseUrl } = resolveModelConfig();
   // a folder of its own keeps the sandbox's lock files away from those that other programs left behind
   const tmp = installPath('var', 'tmp');
   return {
-    ...process.env,
+    ...withoutSecrets(),
     DEEPSEEK_API_KEY: apiKey,
     ...(baseUrl && { DEEPSEEK_BASE_URL: baseUrl }),
     ...(ensureFolder(tmp) && { TEMP: tmp, TMP: tmp, DAVUDOV_TMP: tmp }),
@@ -74,6 +71,5 @@ function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): Node
     ...(turn.dataKey && { DAVUDOV_DATA_KEY: turn.dataKey }),
     DAVUDOV_MOCK: gatewayBase(),
     DSH_HOME: dshHome,
-    ...Object.fromEntries(KEPT_BACK.map((name) => [name, undefined])),
   };
 }

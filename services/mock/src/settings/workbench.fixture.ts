@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
  * without one. A visitor is told how it was started, and after a request of `/close` the address is used up.
  */
 const { WORKBENCH = 'stdout', DSH_HOME: home, DEEPSEEK_API_KEY: key } = process.env;
-const start = { args: process.argv.slice(2), home, key, parent: process.ppid };
+const start = { args: process.argv.slice(2), home, key, token: process.env.ENGINE_TOKEN, parent: process.ppid };
 const token = `${process.pid}-${'x'.repeat(20)}_t`;
 let open = true;
 

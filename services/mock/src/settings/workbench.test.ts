@@ -22,12 +22,14 @@ async function startClient(t: TestContext, env: Record<string, string> = {}) {
 }
 
 /** What the workbench tells of how it was started. */
-async function visit(url: string): Promise<{ args: string[]; home: string; key: string; parent: number }> {
+async function visit(
+  url: string,
+): Promise<{ args: string[]; home: string; key: string; token?: string; parent: number }> {
   return (await fetch(url)).json() as never;
 }
 
 test('the workbench is started on demand, once, and anew when its address is used up', async (t) => {
-  const { gateway, ask, install } = await startClient(t, { WORKBENCH: 'stderr' });
+  const { gateway, ask, install } = await startClient(t, { WORKBENCH: 'stderr', ENGINE_TOKEN: 'secret' });
   assert.deepEqual(await ask('info'), { ready: false, url: '', error: 'dsh_not_found' });
   assert.deepEqual(await ask('status'), { running: false, pid: null, url: '' });
   install();
@@ -41,7 +43,7 @@ test('the workbench is started on demand, once, and anew when its address is use
   const [patch] = start.args.splice(3, 1);
   assert.deepEqual(start.args, ['--profile', 'web', '--patch', '--no-open', '--port', '0']);
   assert.match(fs.readFileSync(patch!, 'utf8'), /command: "\/.*mcp-server/s);
-  assert.deepEqual([start.home, start.key], [path.join(gateway.install, 'dsh-home'), 'key']);
+  assert.deepEqual([start.home, start.key, start.token], [path.join(gateway.install, 'dsh-home'), 'key', undefined]);
 
   assert.deepEqual(await ask('info'), { ready: true, url: first.url, reused: true });
   await fetch(new URL('/close', first.url));

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs';
-import { fetchJson, installPath, installRoot } from '#common';
+import { fetchJson, installPath, installRoot, withoutSecrets } from '#common';
 import type { Workbench, WorkbenchStatus } from '#contracts/settings';
 import { ensureFolder, gatewayBase } from '#profile';
 import { bundledDsh, fixedPatch, patchFiles, resolveApiKey, resolveNode } from '#runtime';
@@ -71,7 +71,7 @@ function spawnWorkbench(entry: string, patch: string): ChildProcess {
     windowsHide: true,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
-      ...process.env,
+      ...withoutSecrets(),
       DSH_HOME: home,
       DEEPSEEK_API_KEY: resolveApiKey(),
       DSH_WEB_PORT: port,
