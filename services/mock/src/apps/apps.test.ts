@@ -1,22 +1,10 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import { startMarket } from '#tests/doubles/market';
-import { startGateway, type TestGateway } from '#tests/gateway';
-
-/** Writes an app as the agent does: files in a folder of the workspace. */
-function writeApp({ workspace }: TestGateway, name: string, files: Record<string, string | object>): string {
-  const folder = path.join(workspace, 'apps', name);
-  for (const [rel, content] of Object.entries(files)) {
-    fs.mkdirSync(path.dirname(path.join(folder, rel)), { recursive: true });
-    fs.writeFileSync(path.join(folder, rel), typeof content === 'string' ? content : JSON.stringify(content));
-  }
-  return folder;
-}
-
-const readApp = ({ workspace }: TestGateway, name: string) =>
-  JSON.parse(fs.readFileSync(path.join(workspace, 'apps', name, 'app.json'), 'utf8'));
+import { startGateway } from '#tests/gateway';
+import { readJsonIn, writeApp } from './apps.fixture.ts';
 
 test('the list shows every folder as what it holds, the one changed last first', async (t) => {
   const gateway = await startGateway(t);
@@ -66,7 +54,7 @@ test('an app begins as a template, under an identity of its own', async (t) => {
     ...{ name: 'East Pump', appId: 'east-pump', path: folder },
     ...{ inheritedKeyId: 'k_project', marketChecked: true, warning: null },
   });
-  const { appId, dataKeyId, name } = readApp(gateway, 'East Pump');
+  const { appId, dataKeyId, name } = readJsonIn(gateway, 'East Pump');
   assert.deepEqual({ appId, dataKeyId, name }, { appId: 'east-pump', dataKeyId: 'k_project', name: '水泵监控卡片' });
 
   market.versions.push({ ...uploaded, appId: 'alarm-board' });
@@ -143,7 +131,7 @@ test('a manifest changes field by field, and what a person could still repair is
   ];
   for (const [app, name, ...expected] of cases) assert.deepEqual(await rename(app, name), expected);
   const merged = await gateway.send('POST', '/apps/pump/manifest', { dataKeyId: 'k_2', name: '水泵' });
-  assert.deepEqual(readApp(gateway, 'pump'), merged.body.data);
+  assert.deepEqual(readJsonIn(gateway, 'pump'), merged.body.data);
   const { updatedAt, ...rest } = merged.body.data;
   assert.deepEqual(rest, { name: '水泵', version: '1.0.0', dataKeyId: 'k_2' });
   assert.ok(Date.parse(updatedAt));
@@ -196,7 +184,7 @@ test('deleting takes one app, and an adopted one only on purpose', async (t) => 
   assert.deepEqual(fs.readdirSync(path.join(gateway.workspace, 'apps')), []);
 });
 
-test('an app’s own page reaches its files, and none of what the user may do', async (t: TestContext) => {
+test('an app’s own page reaches its files, and none of what the user may do', async (t) => {
   const gateway = await startGateway(t, { WEB_PORT: '1' });
   writeApp(gateway, 'pump', { 'index.html': 'x' });
   const asApp = { referer: `${gateway.url}/apps/pump/file?path=index.html`, 'sec-fetch-site': 'same-origin' };
