@@ -119,6 +119,18 @@ test('a revocation counts although a crash tore the line before it', async (t) =
   assert.equal(await revokeKey('k_unknown'), null);
 });
 
+test('a key that is revoked while somebody replaces it stays revoked', async (t) => {
+  useLedgers(t);
+  for (const order of [
+    [revokeKey, rotateKey],
+    [rotateKey, revokeKey],
+  ]) {
+    const { key, keyId } = await issueKey(app);
+    await Promise.all(order.map((change) => change(keyId)));
+    assert.equal(await verdict(key), '403 key_revoked');
+  }
+});
+
 test('a rotated key works on for its grace time, its replacement at once', async (t) => {
   useLedgers(t);
   const old = await issueKey({ ...app, dataScopes: scopes, label: 'gate', apiScopes: ['/data', ' ', '*'] });

@@ -67,8 +67,18 @@ const grantsFile = () => path.join(dataDir(), 'grants.jsonl');
 
 function keyReader(): (file: string) => Keys {
   return cachedFile((file) => {
-    const lines = readLines<DataKeyRecord>(file);
+    const lines = upToRevocation(readLines<DataKeyRecord>(file));
     return { byHash: latest(lines, (line) => line.keyHash), byId: latest(lines, (line) => line.keyId) };
+  });
+}
+
+/** Leaves out what was written of a key after its revocation: another process may have been rotating it at that moment. */
+function upToRevocation(lines: DataKeyRecord[]): DataKeyRecord[] {
+  const revoked = new Set<string>();
+  return lines.filter(({ keyId, status }) => {
+    const isOver = revoked.has(keyId);
+    if (status === 'revoked') revoked.add(keyId);
+    return !isOver;
   });
 }
 
