@@ -4,8 +4,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
 import { approvalToolPayload, createApprovalLedger } from '#capability';
-import { codeRoot, readLines, runChild } from '#common';
-import type { ApprovalTicket } from '#contracts/capability';
+import { codeRoot, runChild } from '#common';
 import { setEnv, tempDir } from '#tests/support';
 
 const operation = { appId: 'demo-app', capabilityId: 'device.set_property', params: { value: 1 } };
@@ -73,22 +72,16 @@ test('a damaged ledger is kept beside the new one', (t) => {
   assert.ok(fs.readdirSync(folder).some((name) => name.startsWith('approvals.json.damaged-')));
 });
 
-test('old tickets move to a log that still tells who approved them', (t) => {
+test('the ledger keeps every ticket, however many there are', (t) => {
   const folder = tempDir(t);
-  const ids = Array.from({ length: 1002 }, (_, n) => `ap_${n}`);
+  const ids = Array.from({ length: 2000 }, (_, n) => `ap_${n}`);
   const { expiresAt } = createApprovalLedger(null).create(operation);
   const approvals = ids.map((id) => ({ ...operation, id, status: 'executed', approvedBy: 'li', expiresAt }));
-  approvals[0]!.status = 'pending';
   fs.writeFileSync(path.join(folder, 'approvals.json'), JSON.stringify({ approvals }));
   const ledger = createApprovalLedger(folder);
-  const { id } = ledger.create(operation);
-  assert.deepEqual(ledger.stats().byStatus, { pending: 2, executed: 998 });
-  assert.deepEqual([ledger.get('ap_0')?.id, ledger.get(id)?.id, ledger.get('ap_3')], ['ap_0', id, null]);
-  const closed = readLines<ApprovalTicket>(path.join(folder, 'approvals-closed.jsonl'));
-  assert.deepEqual(
-    closed.map((ticket) => [ticket.id, ticket.approvedBy]),
-    ['ap_1', 'ap_2', 'ap_3'].map((old) => [old, 'li']),
-  );
+  ledger.create(operation);
+  assert.deepEqual(ledger.stats().byStatus, { pending: 1, executed: 2000 });
+  assert.equal(ledger.get('ap_0')?.approvedBy, 'li');
 });
 
 test('the ledger goes to the first folder that can be written', async (t) => {

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { appendLines, documentStore, installPath, isRecord, newId, recordsIn } from '#common';
+import { documentStore, installPath, isRecord, newId, recordsIn } from '#common';
 import type { ApprovalStats, ApprovalStatus, ApprovalTicket, CapabilityParams } from '#contracts/capability';
 
 /** What is held for approval. */
@@ -168,21 +168,10 @@ function fileStore(file: string): TicketStore {
     change: (edit) =>
       store.changeNow((document) => {
         const [after, answer] = edit(document.approvals);
-        document.approvals = archiveClosed(file, after);
+        document.approvals = after;
         return answer;
       }),
   };
-}
-
-/** Every change rewrites the ledger, and every look-up goes through it. */
-const MAX_TICKETS = 1000;
-
-/** Moves the oldest closed tickets into a log beside the ledger, which goes on telling who approved them. */
-function archiveClosed(file: string, tickets: ApprovalTicket[]): ApprovalTicket[] {
-  const surplus = Math.max(0, tickets.length - MAX_TICKETS);
-  const old = new Set(tickets.filter(({ status }) => status !== 'pending').slice(0, surplus));
-  appendLines(path.join(path.dirname(file), 'approvals-closed.jsonl'), [...old]);
-  return tickets.filter((ticket) => !old.has(ticket));
 }
 
 function memoryStore(): TicketStore {
