@@ -14,6 +14,8 @@ export interface CallContext {
   auth?: 'key' | 'legacy' | null;
   /** What the app's key may touch. */
   dataGrant?: DataGrant | null;
+  /** The app had such a grant, and it was revoked or has expired. */
+  dataGrantEnded?: boolean;
   /** `readonly`, `standard` or `full`; anything else counts as `standard`. */
   permission?: string;
   /** Whether `permission` comes from this server's own configuration. */
@@ -37,7 +39,7 @@ export function authorize(
   const { appId = null, dataGrant, actor = null } = context;
   const capabilityId = entry.id;
   // A registered app has rights of its own. They must not open to its key what the end of its data grant has closed.
-  if (dataGrant || (context.auth === 'key' && appId && guard.isRegistered(appId))) {
+  if (dataGrant || (context.dataGrantEnded && appId && guard.isRegistered(appId))) {
     const scope = checkScope(dataGrant, { capabilityId, deviceCode: deviceOf(params) });
     if (!scope.ok) {
       const message = '数据范围不足：请求的数据资产不在该应用授权范围内';

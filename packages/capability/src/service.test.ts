@@ -54,7 +54,8 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
   const props = 'device.get_properties';
   const byData = { appId: 'bought-app', keyId: 'k_1', auth: 'key', dataGrant: dataGrant('write') } as const;
   const trusted = { permission: 'full', permissionTrusted: true };
-  const ended = { ...trusted, appId: 'demo-app', auth: 'key', dataGrant: null } as const;
+  const registered = { ...trusted, appId: 'demo-app', auth: 'key', dataGrant: null } as const;
+  const ended = { dataGrant: null, dataGrantEnded: true };
   const cases: [string, string, object, CallContext, string, string | undefined][] = [
     ['a read', props, read, { appId: 'demo-app' }, 'success', undefined],
     ['a read by tool name', 'device_list', {}, { appId: 'demo-app' }, 'success', undefined],
@@ -68,8 +69,9 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
     ['known by its key', props, read, byData, 'success', undefined],
     ['a write known by key', 'device.set_property', WRITE, byData, 'approval_required', 'approval_required'],
     ['beyond its data', props, read, { ...byData, dataGrant: dataGrant('read', 'CCTV') }, 'denied', 'out_of_scope'],
-    ['its data grant ended', 'device.list', {}, { ...byData, dataGrant: null }, 'denied', 'unauthorized_app'],
-    ['the same, with grants of its own', 'device.set_property', WRITE, ended, 'denied', 'out_of_scope'],
+    ['its data grant ended', 'device.list', {}, { ...byData, ...ended }, 'denied', 'unauthorized_app'],
+    ['the same, with rights of its own', props, read, { ...registered, ...ended }, 'denied', 'out_of_scope'],
+    ['rights of its own and never a data grant', props, read, registered, 'success', undefined],
     ['no such capability', 'device.fly', {}, { appId: 'demo-app' }, 'error', 'capability_not_found'],
     ['a read, read-only', 'device.list', {}, { appId: 'demo-app', permission: 'readonly' }, 'success', undefined],
     [

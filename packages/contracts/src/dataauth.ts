@@ -87,7 +87,10 @@ export interface ResolvedKey {
   keyId: string;
   appId: string;
   envId: string;
+  /** The app's grant, while it is in force. */
   grant: DataGrant | null;
+  /** Whether it had one that was revoked or has expired. */
+  grantEnded: boolean;
   record: DataKeyRecord;
 }
 

@@ -59,8 +59,9 @@ export async function resolveKey(
   if (parts.envId !== envId) {
     refuse('env_mismatch', 'KEY 明文环境段与当前环境不一致', { keyEnvId: parts.envId, currentEnvId: envId });
   }
-  const grant = await findGrant(record.appId, record.envId);
-  return { keyId, appId: record.appId, envId: record.envId, grant: inForce(grant, now), record };
+  const given = await findGrant(record.appId, record.envId);
+  const grant = inForce(given, now);
+  return { keyId, appId: record.appId, envId: record.envId, grant, grantEnded: given !== grant, record };
 }
 
 /** Whether a time lies in the past. One that cannot be read counts as past, so that damage never extends a right. */

@@ -6,11 +6,11 @@ import { DataKeyError, resolveKey } from '#dataauth';
 /** The app that makes a call, by its key. Its own word counts only where old clients are still let in. */
 export async function appContext(
   req: IncomingMessage,
-): Promise<Pick<CallContext, 'appId' | 'keyId' | 'auth' | 'dataGrant'>> {
+): Promise<Pick<CallContext, 'appId' | 'keyId' | 'auth' | 'dataGrant' | 'dataGrantEnded'>> {
   const key = textOf(req.headers['x-data-api-key']);
   if (key) {
-    const { appId, keyId, grant } = await resolveKey(key);
-    return { appId, keyId, dataGrant: grant, auth: 'key' };
+    const { appId, keyId, grant: dataGrant, grantEnded: dataGrantEnded } = await resolveKey(key);
+    return { appId, keyId, dataGrant, dataGrantEnded, auth: 'key' };
   }
   const claimed = textOf(req.headers['x-app-id']);
   if (claimed && process.env.AUTH_LEGACY_APPID === '1') {
