@@ -1,7 +1,7 @@
 import { tellShell } from '#kit';
 import { S } from '../chat-state.ts';
 import { $, refocus } from '../messages/index.ts';
-import { redrawQueue } from './queue.ts';
+import { renderQueue } from './queue.ts';
 
 const LOOK = {
   idle: { hint: 'Enter 发送 · Shift+Enter 换行', send: '发送（Enter）' },
@@ -36,5 +36,5 @@ function setComposerBusy(busy: boolean): void {
   if (send) Object.assign(send, { title: look.send, ariaLabel: look.send });
   const stop = $('stop');
   if (stop) stop.hidden = !busy;
-  redrawQueue(); // it says what happens to the next item
+  renderQueue(); // it says what happens to the next item
 }

@@ -171,10 +171,15 @@ export function infoOf(event: DoneEvent & { seq?: number }): RunInfo {
   return { answer, error, seq, elapsedMs, plan: plan === true, artifacts };
 }
 
+/** Reads what an ended job still holds; true when that ended the bubble. */
+async function drainJobEvents(view: RunView, limitMs = DRAIN_MS): Promise<boolean> {
+  await showEvents(view, Number.POSITIVE_INFINITY, AbortSignal.timeout(limitMs));
+  return view.done;
+}
+
 /** An ended job still hands out its last events, `done` among them as a rule; otherwise its summary tells the end. */
 async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
-  await showEvents(view, Number.POSITIVE_INFINITY, AbortSignal.timeout(DRAIN_MS));
-  if (view.done) return;
+  if (await drainJobEvents(view)) return;
   const whole = (await readJob(view.jobId, { snapshot: true })).job ?? job;
   if (view.lastSeq < whole.lastSeq) seed(view, whole);
   const error = job.status === 'done' ? '' : job.status === 'cancelled' ? 'cancelled' : `job_${job.status}`;

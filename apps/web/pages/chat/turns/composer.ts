@@ -11,7 +11,7 @@ import {
   moveQueueItemTop,
   queueFull,
   queuePaused,
-  redrawQueue,
+  renderQueue,
   takeQueueItem,
   unpauseQueue,
 } from './queue.ts';
@@ -87,7 +87,7 @@ let dispatching = false;
 
 /** Sends the next message of the queue if the page is idle. */
 export function pumpQueue(): void {
-  redrawQueue();
+  renderQueue();
   const next = currentQueue().items[0];
   if (!S.ready || dispatching || S.busy || queuePaused() || !next) return;
   dispatching = true;
@@ -132,11 +132,11 @@ export async function interruptQueueItem(id: string): Promise<void> {
   unpauseQueue();
   if (!S.busy) return pumpQueue();
   S.interrupting = true;
-  redrawQueue();
+  renderQueue();
   clearTimeout(interruptTimer);
   interruptTimer = window.setTimeout(() => {
     S.interrupting = false; // the stopped turn never wound down; the message stays first in line
-    redrawQueue();
+    renderQueue();
   }, INTERRUPT_MS);
   await cancelCurrent();
   pumpQueue();

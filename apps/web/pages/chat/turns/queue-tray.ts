@@ -10,7 +10,7 @@ import {
   moveQueueItemTop,
   onQueueChange,
   queueState,
-  redrawQueue,
+  renderQueue,
   takeQueueItem,
 } from './queue.ts';
 
@@ -81,7 +81,7 @@ function setConfirming(id: string): void {
   clearTimeout(confirmTimer);
   confirming = id;
   if (id) confirmTimer = window.setTimeout(() => setConfirming(''), CONFIRM_MS);
-  redrawQueue();
+  renderQueue();
 }
 
 function removeQueueItem(id: string): QueueItem | undefined {

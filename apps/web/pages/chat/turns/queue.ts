@@ -12,7 +12,7 @@ export function onQueueChange(draw: () => void): void {
   drawTray = draw;
 }
 
-export const redrawQueue = () => drawTray();
+export const renderQueue = () => drawTray();
 
 /** A session's queue, with what the tab still kept of it when the page was loaded again. */
 export function currentQueue(key = sessionKey()): SendQueue {
@@ -41,7 +41,7 @@ function change<T>(edit: (queue: SendQueue) => T): T {
   const queue = currentQueue();
   const result = edit(queue);
   saveQueue(queue);
-  redrawQueue();
+  renderQueue();
   return result;
 }
 
@@ -66,13 +66,13 @@ export function pauseQueue(): boolean {
   const queue = currentQueue();
   if (queue.items.length === 0) return false;
   queue.paused = true;
-  redrawQueue();
+  renderQueue();
   return true;
 }
 
 export function unpauseQueue(): void {
   currentQueue().paused = false;
-  redrawQueue();
+  renderQueue();
 }
 
 const storeKey = (key: string) => `davudov.chatqueue.${key}`;
@@ -101,7 +101,7 @@ export function migrateQueue(from: string, to: string): void {
   queue.sid = to;
   chatQueues.set(to, queue);
   saveQueue(queue);
-  redrawQueue();
+  renderQueue();
 }
 
 /** Text for one line of the tray. */

@@ -8,7 +8,7 @@ import { openArtifactPreview } from './artifact-preview.ts';
 import { type ArtifactCard, kindOf, SOURCES } from './artifact-records.ts';
 
 /** One file that a turn has made, with what can be done with it. */
-export function artItem(card: ArtifactCard): TemplateResult {
+export function artItemHtml(card: ArtifactCard): TemplateResult {
   const { id, name, relPath, description, size, source } = card;
   const { badge, label } = kindOf(card);
   return html`<div class="art-card ${source === 'present' ? 'present' : ''}" data-art-id=${id}>

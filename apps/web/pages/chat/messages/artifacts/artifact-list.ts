@@ -3,9 +3,9 @@ import { repeat } from 'lit/directives/repeat.js';
 import { artUrl } from '../../../data/artifacts.ts';
 import { artRefResolver } from '../markdown/references.ts';
 import { type MdOptions, md } from '../markdown/render.ts';
-import { artItem } from './artifact-card.ts';
+import { artItemHtml } from './artifact-card.ts';
 import { openArtifactPreview } from './artifact-preview.ts';
-import { type ArtifactCard, type ArtifactInput, dedupeArts, keyOf } from './artifact-records.ts';
+import { type ArtifactCard, type ArtifactInput, artKeyOf, dedupeArts } from './artifact-records.ts';
 
 /** The files of a bot bubble: what its cards show. */
 interface Area {
@@ -27,7 +27,7 @@ export function showAnswer(bubble: HTMLElement, text: string, artifacts: Artifac
   MD_SRC.set(bubble, text);
   const body = bubble.querySelector<HTMLElement>('.body')!;
   render(md(text, mdArgs(cards)), body);
-  if (cards.length) drawCards(areaOf(bubble, body.nextSibling), cards);
+  if (cards.length) renderArtsHost(areaOf(bubble, body.nextSibling), cards);
 }
 
 /**
@@ -43,19 +43,19 @@ export function mergeArts(
   if (!bubble || incoming.length === 0) return 0;
   const area = ARTS_OF.get(bubble) ?? areaOf(bubble, bubble.querySelector('.msg-actions'));
   const changed = final ? incoming : incoming.filter((card) => isNews(card, area.cards));
-  drawCards(area, final ? incoming : merged(area.cards, changed));
+  renderArtsHost(area, final ? incoming : merged(area.cards, changed));
   nameFiles(bubble, area.cards);
   return changed.length;
 }
 
 function isNews(card: ArtifactCard, cards: ArtifactCard[]): boolean {
-  const known = cards.find((other) => keyOf(other) === keyOf(card));
+  const known = cards.find((other) => artKeyOf(other) === artKeyOf(card));
   return known?.id !== card.id || known.source !== card.source || known.description !== card.description;
 }
 
 function merged(cards: ArtifactCard[], changed: ArtifactCard[]): ArtifactCard[] {
-  const all = new Map(cards.map((card) => [keyOf(card), card]));
-  for (const card of changed) all.set(keyOf(card), card);
+  const all = new Map(cards.map((card) => [artKeyOf(card), card]));
+  for (const card of changed) all.set(artKeyOf(card), card);
   return [...all.values()];
 }
 
@@ -81,17 +81,17 @@ function areaOf(bubble: HTMLElement, before: ChildNode | null): Area {
   return area;
 }
 
-function drawCards(area: Area, cards: ArtifactCard[]): void {
+function renderArtsHost(area: Area, cards: ArtifactCard[]): void {
   const isLong = cards.length > ART_FOLD_LIMIT;
   area.cards = cards;
   area.expanded &&= isLong;
   const shown = area.expanded ? cards : cards.slice(0, ART_FOLD_LIMIT);
   const toggle = () => {
     area.expanded = !area.expanded;
-    drawCards(area, area.cards);
+    renderArtsHost(area, area.cards);
   };
   render(
-    html`${repeat(shown, keyOf, artItem)}
+    html`${repeat(shown, artKeyOf, artItemHtml)}
       ${
         isLong
           ? html`<button type="button" class="art-fold quiet small" aria-expanded=${area.expanded} @click=${toggle}>

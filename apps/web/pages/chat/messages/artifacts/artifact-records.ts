@@ -44,15 +44,15 @@ export function dedupeArts(list: ArtifactInput[]): ArtifactCard[] {
   const cards = new Map<string, ArtifactCard>();
   for (const artifact of list) {
     if (!artifact.id) continue;
-    const card = cardOf(artifact, artifact.id);
-    const known = cards.get(keyOf(card));
-    if (!known || rankOf(card) > rankOf(known)) cards.set(keyOf(card), card);
+    const card = normArt(artifact, artifact.id);
+    const known = cards.get(artKeyOf(card));
+    if (!known || rankOf(card) > rankOf(known)) cards.set(artKeyOf(card), card);
   }
   return [...cards.values()];
 }
 
 /** Paths of the workspace don't know upper and lower case. */
-export function keyOf({ relPath, id }: ArtifactCard): string {
+export function artKeyOf({ relPath, id }: ArtifactCard): string {
   return relPath.toLowerCase() || `id:${id}`;
 }
 
@@ -60,7 +60,7 @@ function rankOf({ source }: ArtifactCard): number {
   return SOURCES[source]?.rank ?? 0;
 }
 
-function cardOf(artifact: ArtifactInput, id: string): ArtifactCard {
+function normArt(artifact: ArtifactInput, id: string): ArtifactCard {
   return {
     id,
     name: artifact.name || '成果',
