@@ -10,6 +10,7 @@ test('a request is refused by its first fault, before anything is stored', async
   const cases: [object, string, string | undefined][] = [
     [{ message: '  ' }, 'message_required', undefined],
     [{ message, mode: 'loud', quote: 1 }, 'bad_mode', '未知模式：loud'],
+    [{ message: 'a log that was pasted '.repeat(100_000), mode: 'loud' }, 'bad_mode', '未知模式：loud'],
     [{ message, plugins: null }, 'bad_plugins', 'plugins 必须是插件 id 字符串数组'],
     [{ message, plugins: ['x1', 'x2'] }, 'bad_plugins', '未知插件：x1,x2'],
     [{ message, plan: 'true' }, 'bad_plan', 'plan 只接受 true / false'],
