@@ -5,7 +5,9 @@ import { runChild } from '#common';
 import { connectorFolder, SDK } from './connector.fixture.ts';
 
 const entry = `
+import { writeSync } from 'node:fs';
 console.log('loading');
+writeSync(1, 'by number');
 process.stdout.write('half a line');
 export function createDriver(config) {
   console.log('creating');
@@ -50,7 +52,8 @@ test('a host answers line by line in order, and prints nothing else', async (t) 
     lines.map(([, reply]) => reply),
   );
   assert.equal(code, 0);
-  for (const text of ['loading', 'half a line', 'creating', 'serving']) assert.ok(printed.includes(text), text);
+  for (const text of ['loading', 'by number', 'half a line', 'creating', 'serving'])
+    assert.ok(printed.includes(text), text);
 });
 
 function fault(id: number, message: string, code: string, httpStatus: number, detail: unknown = null) {

@@ -1,9 +1,11 @@
 // Runs one connector: loads its entry and carries out one request after the other, each a line of JSON on standard
 // input. Standard output belongs to the replies.
 import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { asRecord, isRecord, parseJson, splitLines } from '#common';
+import { splitLines } from '#common/processes';
+import { asRecord, isRecord, parseJson } from '#common/text';
 
 type Driver = Record<string, unknown>;
 
@@ -22,6 +24,12 @@ function claimOutput(): (line: string) => Promise<void> {
   stdout.on('error', () => process.exit()); // nobody is left to reply to
   stderr.on('error', () => {}); // a full disk costs no more than the log
   stdout.write = stderr.write.bind(stderr) as typeof stdout.write;
+  const redirect = (plain: (...args: unknown[]) => unknown, _self: unknown, [fd, ...rest]: unknown[]) =>
+    plain(fd === stdout.fd ? stderr.fd : fd, ...rest);
+  for (const name of ['write', 'writeSync', 'writev', 'writevSync'] as const) {
+    Object.assign(fs, { [name]: new Proxy(fs[name] as never, { apply: redirect }) }); // loggers pass by the stream
+  }
+  syncBuiltinESMExports();
   return (line) => new Promise((resolve) => write(`${line}\n`, () => resolve()));
 }
 

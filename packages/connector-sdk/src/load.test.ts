@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import fs from 'node:fs';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import path from 'node:path';
 import { test } from 'node:test';
 import { buildZip } from '#artifact';
@@ -29,13 +31,25 @@ export const createDriver = (config) => {
 };
 `;
 
+/** Starting a process takes its time on a busy machine. */
+const PATIENCE_MS = 60_000;
+
+/** A driver whose connection would keep its process alive for ever. */
+const connected = `
+import { connect } from 'node:net';
+export const createDriver = ({ port }) => {
+  connect(port, '127.0.0.1').on('error', () => {});
+  return { health: () => ({ ok: true }) };
+};
+`;
+
 const files = { 'driver.js': guideDriver, 'index.js': observed };
 
 test('a connector written by the guide is packed, loaded, killed in the middle of a call, and answers the next', async (t) => {
   const sim = await startService(t, 'sim');
   const options = await packed(t, files);
   const base = `${sim.url}/qx-hmi-service/v2`;
-  const { driver, dir, ...loaded } = loadLconn({ ...options, config: { base } });
+  const { driver, dir, ...loaded } = loadLconn({ ...options, config: { base }, timeoutMs: PATIENCE_MS });
   assert.deepEqual([loaded.id, loaded.name, loaded.version], ['bas-rest-demo', 'BAS 示例连接器（REST）', '1.0.0']);
 
   assert.deepEqual(await driver.health(), { ok: true, status: 200 });
@@ -62,13 +76,13 @@ test('a connector written by the guide is packed, loaded, killed in the middle o
   assert.equal(fs.readFileSync(path.join(dir, 'calls.log'), 'utf8'), 'start\nwait\n'); // nothing was sent again
 
   const last = await pidNow();
-  const again = loadLconn({ ...options, config: { base } });
+  const again = loadLconn({ ...options, config: { base }, timeoutMs: PATIENCE_MS });
   await until('the process of the first load has ended', () => !isAlive(last));
   assert.equal((await again.driver.health()).ok, true);
 });
 
 test('a call that hangs holds up the others for twice the limit at most', async (t) => {
-  const { driver, dir } = loadLconn({ ...(await packed(t, files)), timeoutMs: 8000 });
+  const { driver, dir } = loadLconn({ ...(await packed(t, files)), timeoutMs: PATIENCE_MS });
   const pidNow = async () => (await driver.history('', '', {})).pid;
   const pid = await pidNow();
   t.mock.timers.enable({ apis: ['setTimeout'] });
@@ -80,7 +94,7 @@ test('a call that hangs holds up the others for twice the limit at most', async 
     assert.rejects(slow, { code: 'connector_timeout', httpStatus: 504 }),
     assert.rejects(behind, { code: 'connector_busy', httpStatus: 504 }),
   ];
-  t.mock.timers.tick(8000);
+  t.mock.timers.tick(PATIENCE_MS);
   await Promise.all(late);
   const next = pidNow();
   fs.writeFileSync(path.join(dir, 'go-on'), '');
@@ -89,30 +103,37 @@ test('a call that hangs holds up the others for twice the limit at most', async 
 
   fs.rmSync(path.join(dir, 'go-on'));
   const hanging = assert.rejects(driver.callService('PUMP01', 'wait', {}), { code: 'connector_timeout' });
-  t.mock.timers.tick(9000);
+  t.mock.timers.tick(PATIENCE_MS + 1000);
   await hanging;
   const waiting = pidNow();
-  t.mock.timers.tick(7000);
+  t.mock.timers.tick(PATIENCE_MS - 1000);
   assert.notEqual(await waiting, pid);
 });
 
 test('a connector ends with the service that uses it, however that ends', async (t) => {
-  const { file, cacheRoot } = await packed(t, files);
-  const script = path.join(path.dirname(file), 'service.ts');
+  const upstream = createServer().listen(0, '127.0.0.1');
+  t.after(() => upstream.close());
+  await once(upstream, 'listening');
+  const config = { port: (upstream.address() as AddressInfo).port };
+  const { file, cacheRoot } = await packed(t, { 'index.js': connected });
+  const service = path.join(path.dirname(file), 'service.ts');
   write(path.dirname(file), {
     'service.ts': `
 import { loadLconn } from '${SDK}/src/index.ts';
-const { driver } = loadLconn(${JSON.stringify({ file, cacheRoot })});
-console.log('pid ' + (await driver.history('', '', {})).pid);
+const { driver } = loadLconn(${JSON.stringify({ file, cacheRoot, config, timeoutMs: PATIENCE_MS })});
+await driver.health();
+console.log('called');
 if (process.argv[2] === 'stay') setInterval(() => {}, 1000);`,
   });
-  const start = (...args: string[]) => startProgram(script, { PATH: process.env.PATH }, path.dirname(file), args);
-  for (const args of [[], ['stay']]) {
-    const service = start(...args);
-    t.after(service.kill);
-    const pid = Number((await service.line(/^pid (\d+)/))[1]);
-    if (args.length) await service.kill();
-    await until('the connector has ended', () => !isAlive(pid));
+  for (const end of ['by itself', 'stay']) {
+    const connection = once(upstream, 'connection');
+    const running = startProgram(service, { PATH: process.env.PATH }, path.dirname(file), [end]);
+    t.after(running.kill);
+    const [socket] = (await connection) as [Socket];
+    const closed = once(socket.on('error', () => {}).resume(), 'close');
+    await running.line(/called/);
+    if (end === 'stay') await running.kill();
+    await closed;
   }
 });
 
