@@ -9,6 +9,7 @@ import {
   OUTCOMES,
 } from '#contracts/audit';
 import { chainHash, ZERO_HASH } from './chain.ts';
+import { openCall, takeOpenCalls } from './open-calls.ts';
 import { countBy, findEntries } from './queries.ts';
 import { findTail, readNewest, type Tail, writeHead } from './stored.ts';
 
@@ -31,6 +32,13 @@ export interface AuditLog {
   load(): void;
   /** Records one entry and gives it back. A failed write only warns: it never disturbs what is being recorded. */
   append(input: AuditInput): AuditEntry;
+  /**
+   * Notes a call before it is sent, for the case that this process is killed before it can record it. Gives back what
+   * forgets the note; its `traceId` has to be that of the entry.
+   */
+  note(call: AuditInput): () => void;
+  /** Records the calls that a killed process has left noted. Only for a process that writes the log alone. */
+  enterNoted(): void;
   /** Matching entries, newest first. */
   query(filter?: AuditQuery): AuditEntry[];
   stats(): AuditStats;
@@ -78,6 +86,23 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
     return entry;
   }
 
+  function note(call: AuditInput): () => void {
+    try {
+      return openCall(file, call);
+    } catch (error) {
+      onWarn(`审计写入失败（业务未受影响）: ${describeError(error)}`);
+      return () => {};
+    }
+  }
+
+  function enterNoted(): void {
+    load();
+    takeOpenCalls(file, ({ at, call }) => {
+      if (index.some(({ traceId }) => traceId === call.traceId)) return; // only its note was not taken away any more
+      append({ ...call, outcome: 'error', reason: 'interrupted', elapsedMs: Date.now() - at });
+    });
+  }
+
   function query(filter: AuditQuery = {}): AuditEntry[] {
     load();
     return findEntries(index, filter);
@@ -94,7 +119,7 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
     return index.length;
   }
 
-  return { file, load, append, query, stats, size };
+  return { file, load, append, note, enterNoted, query, stats, size };
 }
 
 /** The members that a log keeps, in the order in which they stand in a line. */

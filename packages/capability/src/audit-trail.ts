@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { summarizeParams as summarize } from '#audit';
 import { describeError } from '#common';
 import type { AuditInput, ParamSummary } from '#contracts/audit';
@@ -15,41 +16,62 @@ type Recorded = { traceId?: string } | null | undefined;
 export interface AuditSink {
   /** Records the call and gives back what was recorded. */
   append(record: CallRecord): Recorded | Promise<Recorded>;
+  /** Notes a call that is about to be sent, and gives back what forgets it. */
+  note?(record: CallRecord): () => void;
   onWarn?(message: string): void;
 }
 
-/** Records how a call ended, and gives the record's id. */
-export type Reporter = (ending: CallRecord) => Promise<string | undefined>;
-
-const underWay = new Set<Reporter>();
-
-function reportInterrupted(): void {
-  for (const report of underWay) report({ outcome: 'error', reason: 'interrupted' });
+/** The record of one call, from its beginning on. */
+export interface CallReport {
+  /** Records how the call ended, and gives the record's id. A log that fails never changes what becomes of the call. */
+  end(ending: CallRecord): Promise<string | undefined>;
+  /**
+   * Does the call's work. A device may still act on it when this process ends in the middle, so then the call is recorded
+   * with `more`: at once if the process can, and a write otherwise by the next process.
+   */
+  during<T>(work: () => Promise<T>, more: CallRecord): Promise<T>;
 }
 
-/** Waits for a call's work. When the process is ended meanwhile, a device may still act on it, so the call is recorded. */
-export async function watched<T>(report: Reporter, work: Promise<T>): Promise<T> {
-  if (underWay.size === 0) process.on('exit', reportInterrupted);
-  underWay.add(report);
-  try {
-    return await work;
-  } finally {
-    underWay.delete(report);
-    if (underWay.size === 0) process.off('exit', reportInterrupted);
-  }
+const underWay = new Set<() => void>();
+
+function recordInterrupted(): void {
+  for (const record of underWay) record();
 }
 
-/** Begins the record of a call, and its clock. A log that fails never changes what becomes of the call. */
-export function reportCall(audit: AuditSink | null, call: CallRecord): Reporter {
+/** Begins the record of a call, and its clock. */
+export function reportCall(audit: AuditSink | null, call: CallRecord): CallReport {
   const start = performance.now();
-  return async (ending) => {
+  let forget = () => {};
+  let noted: CallRecord = {};
+
+  async function end(ending: CallRecord): Promise<string | undefined> {
     const elapsedMs = Math.round(performance.now() - start);
     try {
-      return (await audit?.append({ ...call, ...ending, elapsedMs }))?.traceId;
+      const recorded = await audit?.append({ ...call, ...noted, ...ending, elapsedMs });
+      forget();
+      return recorded?.traceId;
     } catch (error) {
       audit?.onWarn?.(`审计异常（业务未受影响）: ${describeError(error)}`);
     }
-  };
+  }
+
+  async function during<T>(work: () => Promise<T>, more: CallRecord): Promise<T> {
+    if (call.access === 'write' && audit?.note) {
+      noted = { traceId: randomUUID() };
+      forget = audit.note({ ...call, ...noted, ...more });
+    }
+    const interrupted = () => void end({ ...more, outcome: 'error', reason: 'interrupted' });
+    if (underWay.size === 0) process.on('exit', recordInterrupted);
+    underWay.add(interrupted);
+    try {
+      return await work();
+    } finally {
+      underWay.delete(interrupted);
+      if (underWay.size === 0) process.off('exit', recordInterrupted);
+    }
+  }
+
+  return { end, during };
 }
 
 /** The names of a call's parameters, its property codes and its device; no other value is ever recorded. */

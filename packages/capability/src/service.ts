@@ -11,7 +11,7 @@ import type {
   HeldCall,
 } from '#contracts/capability';
 import { type ApprovalLedger, approvalLedger } from './approvals.ts';
-import { type AuditSink, type CallRecord, type Reporter, reportCall, summarizeParams, watched } from './audit-trail.ts';
+import { type AuditSink, type CallRecord, type CallReport, reportCall, summarizeParams } from './audit-trail.ts';
 import { authorize, type CallContext, deviceOf, type Permit } from './authorize.ts';
 import { createEngineClient, type EngineClient } from './engine-client.ts';
 import { CAP_ERRORS, EngineError, errorKind } from './errors.ts';
@@ -90,7 +90,7 @@ interface Call {
   params: CapabilityParams;
   context: CallContext;
   startedAt: number;
-  report: Reporter;
+  report: CallReport;
 }
 
 async function invoke(
@@ -113,12 +113,12 @@ async function invoke(
   });
   const handler = entry && handlerOf(entry.id);
   if (!handler) {
-    await report({ outcome: 'error', reason: entry ? 'not_implemented' : 'capability_not_found' });
+    await report.end({ outcome: 'error', reason: entry ? 'not_implemented' : 'capability_not_found' });
     throw missing(entry, capabilityId);
   }
   const permit = authzEnabled ? authorize(guard, entry, params, context) : null;
   if (permit?.kind === 'refused') {
-    await report({ outcome: 'denied', reason: permit.error.reason, ...permit.record });
+    await report.end({ outcome: 'denied', reason: permit.error.reason, ...permit.record });
     throw permit.error;
   }
   const call = { entry, handler, params, context, startedAt, report };
@@ -133,7 +133,7 @@ async function hold(parts: Parts, call: Call, permit: Permit & { kind: 'held' })
   const { id: approvalId } = parts
     .approvals()
     .create({ appId, capabilityId: entry.id, deviceCode: deviceOf(params), params, actor, matchedGrantId });
-  await report({ outcome: reason, reason, matchedGrantId, approvalId });
+  await report.end({ outcome: reason, reason, matchedGrantId, approvalId });
   return {
     capability: summaryOf(entry),
     appId,
@@ -155,19 +155,18 @@ async function execute(
 ): Promise<ExecutedCall> {
   const { appId = null, actor = null } = context;
   const matchedGrantId = permit?.matchedGrantId ?? null;
-  // A write that failed may have reached its device, so the record names the person then as well.
-  const record: CallRecord = { actor, matchedGrantId, ...(permit?.autoApproved && { autoApproved: true }) };
-  const reportRun: Reporter = (ending) => report({ ...record, ...ending });
+  const record: CallRecord = { matchedGrantId, ...(permit?.autoApproved && { autoApproved: true }) };
+  const run = () => handler.run(engine, params, { authorized: permit !== null });
   let result: Record<string, unknown>;
   try {
-    result = await watched(reportRun, handler.run(engine, params, { authorized: permit !== null }));
+    result = await report.during(run, { ...record, actor });
   } catch (error) {
     const kind = errorKind(error);
-    await reportRun({ outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]) });
+    await report.end({ ...record, outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]) });
     throw error;
   }
   const elapsedMs = Math.round(performance.now() - startedAt);
-  const traceId = await reportRun({ outcome: 'success' });
+  const traceId = await report.end({ ...record, actor, outcome: 'success' });
   return {
     capability: summaryOf(entry),
     appId,
@@ -195,12 +194,12 @@ async function executeApproved(parts: Parts, ticket: ApprovalTicket): Promise<Ap
   });
   let result: Record<string, unknown>;
   try {
-    result = await watched(report, handler.run(engine, params, { authorized: true }));
+    result = await report.during(() => handler.run(engine, params, { authorized: true }), { approvedBy });
   } catch (error) {
-    await report({ outcome: 'error', reason: error instanceof EngineError ? error.kind : 'error' });
+    await report.end({ outcome: 'error', reason: error instanceof EngineError ? error.kind : 'error' });
     throw error;
   }
-  const traceId = await report({ outcome: 'success', approvedBy });
+  const traceId = await report.end({ outcome: 'success', approvedBy });
   try {
     approvals().markExecuted(approvalId, { result: { ok: true } });
   } catch (error) {

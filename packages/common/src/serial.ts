@@ -37,6 +37,19 @@ export function withFileLock<T>(file: string, change: () => T): T {
   }
 }
 
+const kept: DatabaseSync[] = [];
+
+/** Takes the lock of a file until this process ends. False when another process holds it. */
+export function keepFileLock(file: string): boolean {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  const lock = new DatabaseSync(`${file}.lock`, { timeout: 0 });
+  const isOurs = isTaken(lock);
+  if (isOurs)
+    kept.push(lock); // one that nobody refers to would be released
+  else lock.close();
+  return isOurs;
+}
+
 const LONG_LOCK_WAIT_MS = 30_000;
 const SQLITE_BUSY = 5;
 

@@ -1,4 +1,4 @@
-import { describeError } from '#common';
+import { describeError, installPath, installRoot, keepFileLock } from '#common';
 import { servicesConfig } from '#profile';
 import { sweepPatchFiles } from '#runtime';
 import type { RouteTable } from '#server';
@@ -6,6 +6,7 @@ import { loopbackAllowed } from './auth.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
+import { getAuditLog } from './plane/audit-log.ts';
 import { agentSessionsRoot } from './store/agent-files.ts';
 import { openChatStore } from './store/index.ts';
 
@@ -20,6 +21,7 @@ async function startGateway(): Promise<void> {
   const { servicesHealthCached } = createServicesHealth();
   const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
+  await attempt('安装目录的运行锁不可用', claimInstall);
   await initChatStore();
   const listening = await gateway.listen({ host, port }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
@@ -29,6 +31,12 @@ async function startGateway(): Promise<void> {
   // The agent's tools, started from here, call back to where the gateway really listens.
   process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${listening.port}`;
   announce(host, listening.port, role, gateway.table);
+}
+
+/** Two gateways over one install would each go on with the other's audit chain, and it would look forged. */
+function claimInstall(): void {
+  if (keepFileLock(installPath('var', 'gateway'))) getAuditLog().enterNoted();
+  else console.warn(`[davudov-mock] 已有另一个网关在使用 ${installRoot()}：审计记录会互相打断，请停掉其中一个`);
 }
 
 /** What one request or one task leaves uncaught must not end the turns of all others. */

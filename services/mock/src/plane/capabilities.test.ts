@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { verifyChain } from '#audit';
 import { replaceFile } from '#common';
+import type { AuditEntry } from '#contracts/audit';
 import { engineListener, startEngine } from '#tests/doubles/engine';
 import { startGateway, type TestGateway } from '#tests/gateway';
 import { freePort, serve, tempDir } from '#tests/support';
@@ -57,6 +58,39 @@ test('a read reaches the engine and leaves one entry', async (t) => {
   const stats = (await gateway.get('/audit/stats')).body.data;
   assert.deepEqual(stats.byOutcome, { success: 2, denied: 1, approval_required: 0, error: 0 });
   assert.equal((await verifyChain([file])).ok, true);
+});
+
+test('a write in the middle of which the gateway is killed is recorded at the next start', async (t) => {
+  const answer = engineListener(PUMP);
+  const written = Promise.withResolvers<void>();
+  const engine = await serve(t, (req, res) => {
+    if (req.url?.endsWith('/properties/set'))
+      written.resolve(); // and never answers
+    else answer(req, res);
+  });
+  const { gateway } = await startPlane(t, { ...TRUSTED, ENGINE_BASE: engine });
+  const key = await keyFor(gateway);
+  await gateway.send('POST', '/cap/device.list/invoke', {}, key);
+  gateway.send('POST', '/cap/device.set_property/invoke', WRITE, key).catch(() => {});
+  await written.promise;
+  await gateway.kill();
+  for (const next of [await gateway.restart(), await gateway.restart()]) {
+    const { records, file } = (await next.get('/audit')).body.data;
+    const told = records.map(({ capabilityId, outcome, reason }: AuditEntry) => [capabilityId, outcome, reason]);
+    assert.deepEqual(told, [
+      ['device.set_property', 'error', 'interrupted'],
+      ['device.list', 'success', null],
+    ]);
+    assert.deepEqual(records[0].params.codes, [WRITE.code]);
+    assert.equal((await verifyChain([file])).ok, true);
+  }
+});
+
+test('a second gateway over one install says so', async (t) => {
+  const first = await startGateway(t);
+  const second = await startGateway(t, { DAVUDOV_INSTALL_DIR: first.install });
+  const warned = ({ output }: TestGateway) => output.some((line) => line.includes('已有另一个网关'));
+  assert.deepEqual([warned(first), warned(second)], [false, true]);
 });
 
 test('a write is held, approved by an administrator and executed once', async (t) => {
@@ -205,7 +239,7 @@ test('a write that the engine took without an answer is not called a missing eng
   assert.deepEqual([status, body.code, body.kind, body.reason], [503, 4503, 'unreachable', undefined]);
   assert.match(body.message, /^unreachable: engine unreachable: .*；写入可能已生效，请先核对设备状态$/);
   const { outcome, actor } = (await gateway.get('/audit')).body.data.records[0];
-  assert.deepEqual([outcome, actor], ['error', 'li']);
+  assert.deepEqual([outcome, actor], ['error', null]);
 });
 
 test('a trusted gateway executes writes at once', async (t) => {
