@@ -10,7 +10,7 @@ export async function checkDataKey(base: string, apiKey: string): Promise<DataKe
     headers: { 'x-data-api-key': apiKey, accept: 'application/json' },
     timeoutMs: CHECK_LIMIT_MS,
   });
-  if (error) return { ok: null, status: 0, reason: 'unreachable', message: `连不上数据服务：${detail}` };
+  if (error) return { ok: null, status: 0, reason: 'unreachable', message: detail };
   if (status === 200) {
     const appId = textOf(json?.data?.appId) || textOf(json?.appId) || null;
     return { ok: true, status, appId, environmentId: textOf(json?.data?.environmentId) || null };

@@ -43,5 +43,5 @@ export function marketUser(): MarketUser | null {
 
 /** Why the market gave no answer, in words for the user. */
 export function marketUnreachable(base: string, detail: string): string {
-  return base ? `连不上应用市场：${detail}` : '还没有配置应用市场地址';
+  return base ? detail : '还没有配置应用市场地址';
 }

@@ -106,9 +106,7 @@ test('fetching the key again tells what the market answered', async (t) => {
   assert.deepEqual(await refresh(), [200, 0, 'success', undefined]);
 
   await gateway.send('POST', '/config/services', { profile: 'site-a', center: { base: 'http://127.0.0.1:9' } });
-  const [status, , message, reason] = await refresh();
-  assert.deepEqual([status, reason], [400, 'center_unreachable']);
-  assert.match(String(message), /^连不上应用市场：/);
+  assert.deepEqual(await refresh(), [400, 400, 'bad port', 'center_unreachable']);
 });
 
 test('a key that arrives after the project was switched is dropped', async (t) => {

@@ -59,8 +59,17 @@ test('each project keeps its own key, whichever profile is active', async (t) =>
     center: { base: '' },
     env: { base: 'http://127.0.0.1:8095', token: 'token-a' },
   });
-  await post(gateway, { profile: 'site-c', data: { base: elsewhere.url } });
-  assert.equal(stored(gateway).profiles['site-c'].data.apiKey, '');
+
+  // A new name begins at the servers in use, without their keys.
+  await post(gateway, { profile: 'site-a', activate: true });
+  await post(gateway, { profile: 'site-c', center: { base: 'http://market.example' } });
+  assert.deepEqual(stored(gateway).profiles['site-c'], {
+    environmentId: 'site-c',
+    systemKeyId: '',
+    data: { ...empty, base: elsewhere.url },
+    center: { base: 'http://market.example' },
+    env: { base: 'http://127.0.0.1:8095', token: '' },
+  });
 
   const shown = JSON.stringify([first, created, moved, await gateway.get('/config/services')]);
   for (const secret of [KEY_A, KEY_B, 'admin-a', 'token-a']) assert.ok(!shown.includes(secret), secret);
@@ -89,6 +98,29 @@ test('the next request after a switch goes to the other project', async (t) => {
   assert.deepEqual(stored(gateway).profiles, {});
 });
 
+test('a switch does not wait for a key that is being checked, nor is it undone afterwards', async (t) => {
+  const { url: base } = await startDataService(t);
+  const asked = Promise.withResolvers<void>();
+  const release = Promise.withResolvers<void>();
+  const slow = await startUpstream(t, {
+    'GET /data/v1/grants/me': async () => {
+      asked.resolve();
+      await release.promise;
+      return { body: { data: {} } };
+    },
+  });
+  const gateway = await startGateway(t);
+  await post(gateway, { action: 'create', name: 'site-a', data: { base } });
+  await post(gateway, { action: 'create', name: 'site-b' });
+  const saved = post(gateway, { data: { base: slow.url, apiKey: KEY_B } });
+  await asked.promise;
+  assert.equal((await post(gateway, { action: 'switch', name: 'site-a' })).data.activeProfile, 'site-a');
+  release.resolve();
+  assert.equal((await saved).data.activeProfile, 'site-a');
+  const { profiles } = stored(gateway);
+  assert.deepEqual([profiles['site-b'].data.apiKey, profiles['site-a'].data.apiKey], [KEY_B, '']);
+});
+
 test('a profile that breaks a rule or whose key is refused is not saved', async (t) => {
   const { url: base } = await startDataService(t);
   const gateway = await startGateway(t);
@@ -104,6 +136,7 @@ test('a profile that breaks a rule or whose key is refused is not saved', async 
     [{ systemKeyId: KEY_A }, '系统 KEY 要填 keyId（形如 k_1a2b3c4d5e6f7890），不是明文 KEY'],
     [{ env: { base: 'host:1' } }, 'env.base 必须是 http(s) 地址'],
     [{ action: 'create', name: 'next', requireKey: true }, '还没填 DataAPIKEY'],
+    [{ action: 'create' }, '档案名/工程标识只能是字母/数字/短横线（2-31 位）'],
     [{ data: { apiKey: 'qzkey_revoked' } }, 'DataAPIKEY 校验失败（HTTP 403 · key_revoked）'],
     [{ action: 'switch', name: 'x y' }, '档案名只能是字母/数字/短横线（2-31 位）'],
     [{ action: 'switch', name: 'constructor' }, '档案不存在：constructor', 404],

@@ -1,4 +1,4 @@
-import { asRecord, Refusal, textOf, withoutSlash } from '#common';
+import { asRecord, Refusal, serial, textOf, withoutSlash } from '#common';
 import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServiceProfile, ServicesPublicView } from '#contracts/services';
 import {
@@ -60,33 +60,51 @@ function leaveActive(change: () => unknown): ServicesPublicView {
 }
 
 /**
- * Saves a profile over what is stored under its name. A new one, and one that is created again, begins empty: a key
- * never travels from one project's profile to another's server. One whose key the data service refuses is not saved.
+ * Saves a profile over what is stored under its name. One whose key the data service refuses is not saved. Its answer
+ * may take seconds: other saves wait for it, a switch to another project doesn't.
  */
 export function saveProfile(
   given: Given,
   create: boolean,
 ): Promise<{ view: ServicesPublicView; keyCheck: DataKeyCheck }> {
-  return changeProfiles(async () => {
-    const active = activeServiceProfile();
-    const name = [given.profile, given.name, given.environmentId, active.name].map(textOf).find(Boolean) ?? '';
-    const profile = merge(given, name, create ? undefined : storedProfile(name));
-    const fault = firstFault(given, name, profile);
+  return serial('saved-profiles', async () => {
+    const active = activeServiceProfile().name;
+    const names = [given.profile, given.name, given.environmentId, create ? '' : active];
+    const name = names.map(textOf).find(Boolean) ?? '';
+    const draft = () => merge(given, name, create ? undefined : foundationOf(name));
+    const fault = firstFault(given, name, draft());
     if (fault) throw new Refusal(fault, FAULTS[fault]);
-    const keyCheck = await checkDataKey(profile.data.base, profile.data.apiKey);
+    const keyCheck = await checkDataKey(draft().data.base, draft().data.apiKey);
     if (keyCheck.ok === false && [400, 401, 403].includes(keyCheck.status)) {
       const message = `DataAPIKEY 校验失败（HTTP ${keyCheck.status} · ${keyCheck.reason}）`;
       throw new Refusal('key_refused', message, { keyCheck });
     }
-    saveServiceProfile({ name, profile, activate: create || given.activate === true || !textOf(given.profile) });
-    if (activeServiceProfile().name === name) releaseProfile(active.profile);
-    return { view: servicesPublicView(), keyCheck };
+    return changeProfiles(() => {
+      const before = activeServiceProfile();
+      const isWanted = create || given.activate === true || !textOf(given.profile);
+      // whoever has switched meanwhile wants to stay there
+      saveServiceProfile({ name, profile: draft(), activate: isWanted && before.name === active });
+      if (activeServiceProfile().name === name) releaseProfile(before.profile);
+      return { view: servicesPublicView(), keyCheck };
+    });
   });
 }
 
-function storedProfile(name: string): ServiceProfile | undefined {
+/**
+ * What a profile keeps where the request says nothing. A new name begins at the servers in use, but a key never travels
+ * from one project's profile to another's.
+ */
+function foundationOf(name: string): ServiceProfile {
   const { profiles } = normalizeServicesDoc();
-  return Object.hasOwn(profiles, name) ? profiles[name] : undefined;
+  if (Object.hasOwn(profiles, name)) return profiles[name]!;
+  const { data, center, env } = activeServiceProfile().profile;
+  return {
+    environmentId: name,
+    systemKeyId: '',
+    data: { base: data.base, apiKey: '', adminToken: '' },
+    center: { base: center.base },
+    env: { base: env.base, token: '' },
+  };
 }
 
 /** Keys and the environment token change only when one is sent: the page never sees them, so it sends them empty. */
