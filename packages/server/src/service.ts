@@ -40,7 +40,7 @@ export interface ServiceOptions {
   fault?(error: unknown): Refusal;
   /** Whether a refusal has the service's own form and status also where the route has others. */
   isOwn?(refusal: Refusal): boolean;
-  /** Told every fault that no feature foresaw. */
+  /** Told every fault that no feature foresaw; they go to the error output when not given. */
   onFault?(error: unknown, exchange: Exchange | null): void;
   /** Called once the reply is over: for the access log. */
   onReply?(exchange: Exchange): void;
@@ -186,7 +186,9 @@ function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: un
       if (refusal instanceof Refusal) return refusal;
     }
   }
-  options.onFault?.(error, exchange);
+  if (exchange?.req.errored) return new Refusal('aborted', 'aborted'); // the caller left, which is nobody's fault
+  if (options.onFault) options.onFault(error, exchange);
+  else console.error(error);
   return options.fault?.(error) ?? new Refusal('internal_error', '服务器内部错误（详情见服务端日志）');
 }
 
