@@ -70,6 +70,17 @@ test('a damaged document is never replaced unseen', async (t) => {
   }
 });
 
+test('the remains of a private document are private', (t) => {
+  const folder = tempDir(t);
+  const file = path.join(folder, 'keys.json');
+  fs.writeFileSync(file, '{"key": "sk-123"', { mode: 0o644 });
+  documentStore(file, namesIn, { private: true, damaged: 'set-aside' }).write({ names: [] });
+  assert.deepEqual(
+    fs.readdirSync(folder).map((name) => fs.statSync(path.join(folder, name)).mode & 0o777),
+    [0o600, 0o600],
+  );
+});
+
 test('the fault of a private document quotes none of it', (t) => {
   const file = path.join(tempDir(t), 'keys.json');
   fs.writeFileSync(file, '{"key": sk-123}');

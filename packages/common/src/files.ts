@@ -95,8 +95,17 @@ export function setAside(file: string, options: WriteOptions = {}): string {
   const remains = remainsOf(file, options);
   let kept = `${remains}.damaged-${Date.now()}`;
   for (let n = 1; fs.existsSync(kept); n++) kept = `${remains}.damaged-${Date.now()}-${n}`;
+  if (options.private) makePrivate(file); // it may hold a key, whatever rights it was written with
   patiently(() => fs.renameSync(file, kept));
   return kept;
+}
+
+function makePrivate(file: string): void {
+  try {
+    fs.chmodSync(file, 0o600);
+  } catch {
+    // somebody else's file; its owner decides
+  }
 }
 
 function remainsOf(file: string, options: WriteOptions): string {

@@ -44,7 +44,7 @@ export function saveTurnRecord({ record, ...turn }: TurnName & { record: ChangeT
   const file = turnFileOf(turn);
   const text = JSON.stringify(record);
   try {
-    replaceFile(file, text);
+    replaceFile(file, text, { private: true }); // it repeats texts that may be the user's alone
   } catch (error) {
     return { ok: false, file, bytes: 0, pruned: { kept: 0, removed: 0 }, error: describeError(error) };
   }

@@ -108,8 +108,9 @@ test('a session keeps the records of its last three turns', (t) => {
   fs.writeFileSync(path.join(folder, '__a_b/notes.json'), '{}');
   for (const turnId of [9, 10, 11, 12]) {
     const record = buildTurnRecord({ sessionId, turnId, files: [CHANGE] });
-    const { ok, pruned } = saveTurnRecord({ sessionId, turnId, record });
+    const { ok, file, pruned } = saveTurnRecord({ sessionId, turnId, record });
     assert.deepEqual([ok, pruned.removed], [true, turnId === 12 ? 1 : 0]);
+    assert.equal(fs.statSync(file).mode & 0o777, 0o600, 'it may repeat a private text');
   }
   assert.deepEqual(fs.readdirSync(path.join(folder, '__a_b')).sort(), ['10.json', '11.json', '12.json', 'notes.json']);
   assert.deepEqual(readTurnRecord({ sessionId, turnId: 12 })!.files, [{ changeId: 'c_12_1', ...CHANGE }]);
