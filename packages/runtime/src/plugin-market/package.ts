@@ -35,7 +35,13 @@ export function inspectPackage(
 }
 
 function isUnsafeName(name: string): boolean {
-  return !name || name.includes('..') || name.includes('\\') || /^(\/|[a-z]:)/i.test(name);
+  return !name || name.includes('..') || name.includes('\\') || /^(\/|[a-z]:)/i.test(name) || hidesAnother(name);
+}
+
+/** Whether the name leads to the place of another one, and so could replace the manifest that was checked. */
+function hidesAnother(name: string): boolean {
+  const sameOnWindows = /^manifest\.json[. ]*$/i.test(name) && name !== 'manifest.json';
+  return sameOnWindows || /(^|\/)\.?\//.test(name);
 }
 
 function unpack(zip: ZipReader): ZipEntry[] | MarketFailure {
