@@ -8,6 +8,7 @@ import * as services from './index.ts';
 const VARIABLES = [
   'DATA_BASE',
   'DATA_APIKEY',
+  'DATA_API_KEY',
   'DATA_ADMIN_TOKEN',
   'CENTER_BASE',
   'ENV_BASE',
@@ -77,6 +78,23 @@ test('environment variables win over the active profile, also when they are empt
     [config.configured, config.environmentId, config.systemKeyId, config.systemKeySource, config.center.base],
     [false, 'a', 'k_2', 'env', 'http://m'],
   );
+});
+
+test('the data key is known by two names', (t) => {
+  ownFolders(t);
+  services.saveServiceProfile({ name: 'a', profile: { data: { base: 'http://a', apiKey: 'stored' } } });
+  const cases: [string | undefined, string | undefined, string][] = [
+    [undefined, undefined, 'stored'],
+    [undefined, '', 'stored'],
+    [undefined, 'second', 'second'],
+    ['first', 'second', 'first'],
+    ['', 'second', ''],
+  ];
+  for (const [DATA_APIKEY, DATA_API_KEY, key] of cases) {
+    setEnv(t, { DATA_APIKEY, DATA_API_KEY });
+    services.resetServicesConfig();
+    assert.equal(services.servicesConfig().data.apiKey, key);
+  }
 });
 
 test('the market that people sign in to serves for everything, unless another one is named', (t) => {

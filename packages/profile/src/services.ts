@@ -29,7 +29,7 @@ export function servicesConfig(): ServicesConfig {
     systemKeySource: systemKeyId ? (variable('DAVUDOV_SYSTEM_KEY_ID') ? 'env' : 'profile') : null,
     data: {
       base: dataBase,
-      apiKey: variable('DATA_APIKEY', profile.data.apiKey),
+      apiKey: variable('DATA_APIKEY', variable('DATA_API_KEY') || profile.data.apiKey),
       adminToken: variable('DATA_ADMIN_TOKEN', profile.data.adminToken),
     },
     // Who named the market for signing in only means the same one for everything else.
