@@ -12,8 +12,8 @@ import { openTurn, waitInQueue } from './queue.ts';
 export async function askStream(options: TurnOptions): Promise<TurnResult> {
   const turn = openTurn(options);
   try {
-    const free = await waitInQueue(turn, options);
-    return free ? await askStreamInner(options, turn) : failure('cancelled', options);
+    if (await waitInQueue(turn, options)) await options.beforeRun?.();
+    return turn.stop.signal.aborted ? failure('cancelled', options) : await askStreamInner(options, turn);
   } catch (error) {
     return failure(`internal_error: ${describeError(error)}`, options);
   } finally {

@@ -30,6 +30,8 @@ export interface TurnOptions {
   onEvent?: (event: TurnEvent) => void;
   /** Called when the turn has to wait for another one before it can start. */
   onQueued?: () => void;
+  /** Awaited once the turn has its place in the queue, just before its agent starts. */
+  beforeRun?: () => Promise<void>;
   /** Whether the turn waits for a person right now: silence is then no sign of a fault. */
   isWaiting?: () => boolean;
 }

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { setTimeout as pause } from 'node:timers/promises';
 import { serial } from '#common';
 import type { TurnOptions } from './options.ts';
 
@@ -11,6 +12,8 @@ export interface Turn {
   queued: boolean;
   /** Whether an agent runtime runs for it right now; between two attempts none does. */
   running: boolean;
+  /** Whether it waits for a person right now. */
+  isWaiting(): boolean;
   /** Aborted when somebody stops the turn. */
   stop: AbortController;
   ended: Promise<void>;
@@ -19,18 +22,23 @@ export interface Turn {
 }
 
 const turns = new Set<Turn>();
+/** First turns of new sessions, in the order in which they were asked for. */
+const newcomers = new Set<Turn>();
 
-export function openTurn({ jobId = '', sessionId = '' }: Pick<TurnOptions, 'jobId' | 'sessionId'>): Turn {
+export function openTurn(options: Pick<TurnOptions, 'jobId' | 'sessionId' | 'isWaiting'>): Turn {
+  const { jobId = '', sessionId = '', isWaiting = () => false } = options;
   const { promise: ended, resolve } = Promise.withResolvers<void>();
   const turn: Turn = {
     jobId,
     sessionIds: new Set([sessionId]),
     queued: false,
     running: false,
+    isWaiting,
     stop: new AbortController(),
     ended,
     end() {
       turns.delete(turn);
+      newcomers.delete(turn);
       resolve();
     },
   };
@@ -45,16 +53,31 @@ export function openTurn({ jobId = '', sessionId = '' }: Pick<TurnOptions, 'jobI
 export async function waitInQueue(turn: Turn, { sessionId = '', onQueued }: TurnOptions): Promise<boolean> {
   const stopped = once(turn.stop.signal, 'abort');
   turn.queued = true;
-  if ([...turns].some((other) => other !== turn && other.sessionIds.has(sessionId))) onQueued?.();
-  await Promise.race([takePlace(turn, sessionId), stopped]);
+  if (!sessionId) newcomers.add(turn);
+  const others = sessionId ? [...turns].filter((other) => other.sessionIds.has(sessionId)) : inTheWayOf(turn);
+  if (others.some((other) => other !== turn)) onQueued?.();
+  await Promise.race([sessionId ? takePlace(turn, sessionId) : takeNewPlace(turn), stopped]);
   turn.queued = false;
   return !turn.stop.signal.aborted;
+}
+
+const LOOK_AGAIN_MS = 100;
+
+/** Settles when no newcomer before this one is at work. */
+async function takeNewPlace(turn: Turn): Promise<void> {
+  while (newcomers.has(turn) && inTheWayOf(turn).length) await pause(LOOK_AGAIN_MS);
+}
+
+/** Whoever waits for a person lends its place to the next. */
+function inTheWayOf(turn: Turn): Turn[] {
+  const all = [...newcomers];
+  return all.slice(0, all.indexOf(turn)).filter((other) => other.queued || !other.isWaiting());
 }
 
 /** Settles when the turns that came before in this session have ended. Those that come later wait for this one. */
 function takePlace(turn: Turn, sessionId: string): Promise<void> {
   return new Promise((resolve) => {
-    void serial(`turn of ${sessionId || 'new'}`, () => {
+    void serial(`turn of ${sessionId}`, () => {
       resolve();
       return turn.ended;
     });
