@@ -52,7 +52,6 @@ export {
   catalogueEntries,
   compareVersions,
   downloadBytes,
-  failure,
   fetchIndex,
   type Installed,
   installedList,

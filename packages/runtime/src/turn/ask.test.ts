@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test';
 import type { TurnEvent } from '#contracts/turns';
 import { until } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
-import { askStream } from './ask.ts';
+import { askStream, askStreamInner } from './ask.ts';
 import type { TurnOptions } from './options.ts';
 import { stopAnswer, stopJob } from './queue.ts';
 
@@ -228,4 +228,16 @@ test('a stop while a turn waits before its next attempt ends the turn', async (t
   const result = await ended;
   assert.deepEqual([!result.ok && result.error, result.attempts], ['rate_limited', 1]);
   assert.equal(events.length, 2);
+});
+
+test('a turn outside the queue runs beside others of its session, and a stop reaches it too', async (t) => {
+  const { agent } = runtimeBench(t);
+  agent(`say({ type: 'text', text: 'half' }); ${HANG}`);
+  const queued = start({ sessionId: 's-1' });
+  const events: TurnEvent[] = [];
+  const beside = askStreamInner({ message: 'x', sessionId: 's-1', onEvent: (event) => events.push(event) });
+  await until('both have begun', () => events.length && queued.events.length);
+  assert.equal(stopAnswer('s-1'), 2);
+  assert.deepEqual([(await beside).answer, (await queued.ended).answer], ['half', 'half']);
+  assert.equal(stopAnswer(), 0);
 });
