@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { serve, setEnv } from '../support.ts';
 import { openPage } from './browser.ts';
+import { answers, say } from './chat-page.ts';
 import { startClient } from './client.ts';
 
 /** A page that tries every way in which a browser sends a request. */
@@ -70,6 +71,31 @@ test('no other page puts a question to the agent', async (t) => {
   const arrived = page.waitForResponse((reply) => reply.url().includes('/chat.html') && reply.ok());
   await page.getByText('here').click();
   assert.equal(new URL((await arrived).url()).searchParams.get('q'), null);
+});
+
+test('the client’s page shows and opens what the gateway keeps for the user', async (t) => {
+  const client = await startClient(t);
+  const dataBase64 = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const upload = { name: 'pump.png', mime: 'image/png', dataBase64 };
+  const { relPath } = (await client.gateway.send('POST', '/upload', upload)).body.data;
+  const address = `${client.gateway.url}/${relPath}`;
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '画一张图', `![水泵](${address}) [原图](${address})`);
+  await page.waitForFunction('document.querySelector(".md-img img")?.naturalWidth === 1');
+  const opened = page.context().waitForEvent('response', (reply) => reply.request().isNavigationRequest());
+  await answers(page).getByText('原图').click();
+  assert.deepEqual([(await opened).url(), (await opened).status()], [address, 200]);
+});
+
+test('the market brings the user back to the gateway', async (t) => {
+  const client = await startClient(t);
+  const callback = `${client.gateway.url}/auth/market-callback?registered=1`;
+  const market = await serve(t, (_req, res) => {
+    res.writeHead(200, { 'content-type': 'text/html' }).end(`<a href="${callback}">back</a>`);
+  });
+  const page = await openPage(t, market.replace('127.0.0.1', 'market.example'));
+  await page.getByText('back').click();
+  await page.getByText('注册申请已提交').first().waitFor();
 });
 
 /** How the gateway answered each path. */
