@@ -15,16 +15,16 @@ const FIRST_DAY = 0x0021; // 1 January 1980: equal entries must give equal bytes
 
 /** An archive with the entries stored as they are, in the given order. Equal entries always give equal bytes. */
 export function buildZip(entries: ZipEntry[]): Buffer {
-  const files: Buffer[] = [];
+  const files: Uint8Array[] = [];
   const directory: Buffer[] = [];
   let at = 0;
   for (const { name, data } of entries) {
     const nameBytes = Buffer.from(name);
     const common = describe(nameBytes, data);
-    const local = Buffer.concat([word(0x04034b50), common, nameBytes, data]);
+    const header = Buffer.concat([word(0x04034b50), common, nameBytes]);
     directory.push(word(0x02014b50), short(MADE_BY), common, Buffer.alloc(6), word(FILE_RIGHTS), word(at), nameBytes);
-    files.push(local);
-    at += local.length;
+    files.push(header, data);
+    at += header.length + data.length;
   }
   const size = directory.reduce((sum, part) => sum + part.length, 0);
   if (entries.length >= 0xffff || at + size >= 0xffffffff) throw new Error('zip64_not_supported');
