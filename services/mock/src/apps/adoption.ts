@@ -67,14 +67,14 @@ async function identityFor(app: WorkspaceApp, before: Partial<Adoption> | null, 
   return appId;
 }
 
-function record(
+async function record(
   app: WorkspaceApp,
   appId: string,
   version: string,
   history: AdoptedVersion[],
   request: AdoptionRequest,
-): Adoption {
-  const newest = ensureRevision(app).revisions.at(-1);
+): Promise<Adoption> {
+  const newest = (await ensureRevision(app)).revisions.at(-1);
   if (!newest) throw new Refusal('revision_missing', '修订索引不可用');
   const manifest = readManifest(app);
   const said = (field: 'name' | 'category' | 'description') => textOf(request[field]) || textOf(manifest?.[field]);

@@ -3,7 +3,8 @@ import path from 'node:path';
 import { describeError, isRecord, Refusal, textOf } from '#common';
 import type { AppManifest } from '#contracts/apps';
 import { readWorkspaceDir } from '#profile';
-import { appNamed, findApp, listApps, listFiles, safeName, type WorkspaceApp } from './folders.ts';
+import { invalidateAppTokens } from './data/tokens.ts';
+import { appNamed, findApp, inTurn, listApps, listFiles, safeName, type WorkspaceApp } from './folders.ts';
 import { manifestStore, readManifest } from './identity.ts';
 
 const LONGEST_NAME = 40;
@@ -40,21 +41,23 @@ export function renameApp(name: string, wanted: unknown): { name: string; displa
 export function mergeManifest(app: WorkspaceApp, fields: unknown): AppManifest {
   if (!isRecord(fields)) throw new Refusal('bad_body', '请求体必须是 JSON 对象');
   try {
-    return manifestStore(app).changeNow((manifest) =>
+    const changed = manifestStore(app).changeNow((manifest) =>
       Object.assign(manifest, fields, { updatedAt: new Date().toISOString() }),
     );
+    invalidateAppTokens(app.name); // it may name another key now
+    return changed;
   } catch (error) {
     throw new Refusal('write_failed', `write_failed: ${describeError(error)}`);
   }
 }
 
 /** Deletes an app with all its revisions. One that the user has adopted goes only on purpose. */
-export function deleteApp(app: WorkspaceApp, force: boolean): void {
+export async function deleteApp(app: WorkspaceApp, force: boolean): Promise<void> {
   if (!force && fs.existsSync(path.join(app.folder, 'adopted.json'))) {
     throw new Refusal('app_adopted', '已纳管应用不能直接删除，请先在"应用市场下架/解绑"');
   }
   try {
-    fs.rmSync(app.folder, { recursive: true });
+    await inTurn(app, () => fs.rmSync(app.folder, { recursive: true }));
   } catch (error) {
     throw new Refusal('delete_failed', `delete_failed: ${describeError(error)}`);
   }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { cutUnits, Refusal, resolveInside } from '#common';
+import { cutUnits, Refusal, resolveInside, serial } from '#common';
 import { readWorkspaceDir } from '#profile';
 
 /** An app of the workspace: a folder that the agent, a template or an upgrade filled. Its name is its key everywhere. */
@@ -44,6 +44,11 @@ export function appNamed(name: string): WorkspaceApp {
   const app = findApp(name);
   if (app) return app;
   throw new Refusal('app_not_found');
+}
+
+/** One change at a time to an app's folder: those to many files pause on their way. */
+export function inTurn<T>({ folder }: WorkspaceApp, change: () => Promise<T> | T): Promise<T> {
+  return serial(`app:${folder}`, change);
 }
 
 export function listApps(): WorkspaceApp[] {

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { installPath, isRecord, readJson, textOf } from '#common';
 import type { AppListItem } from '#contracts/apps';
 import { readWorkspaceDir, servicesConfig } from '#profile';
-import { foldersIn, listApps, listFiles, type WorkspaceApp } from './folders.ts';
+import { type AppFile, foldersIn, listApps, listFiles, type WorkspaceApp } from './folders.ts';
 import { readAdoption, readManifest } from './identity.ts';
 import { readRevisions } from './revisions.ts';
 
@@ -20,7 +20,7 @@ export function appList(): { workspace: string; startedAt: number; apps: AppList
 
 function describeApp(app: WorkspaceApp): AppListItem {
   const manifest = readManifest(app);
-  const files = listFiles(app.folder);
+  const files = filesIn(app);
   const entry = textOf(manifest?.entry) || files.find(({ rel }) => /\.html?$/i.test(rel))?.rel || null;
   const adoption = readAdoption(app);
   const { latest, revisions } = readRevisions(app);
@@ -43,9 +43,18 @@ function describeApp(app: WorkspaceApp): AppListItem {
   };
 }
 
+/** One app that can't be read must not hide all others. */
+function filesIn({ folder }: WorkspaceApp): AppFile[] {
+  try {
+    return listFiles(folder);
+  } catch {
+    return [];
+  }
+}
+
 function changedAt(places: string[]): number {
   try {
-    return Math.max(...places.map((place) => fs.statSync(place).mtimeMs));
+    return places.reduce((latest, place) => Math.max(latest, fs.statSync(place).mtimeMs), 0);
   } catch {
     return 0;
   }

@@ -1,9 +1,19 @@
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, documentStore, isRecord, numberOf, Refusal, recordsIn, setAside, textOf } from '#common';
+import {
+  breather,
+  describeError,
+  documentStore,
+  isRecord,
+  numberOf,
+  Refusal,
+  recordsIn,
+  setAside,
+  textOf,
+} from '#common';
 import type { Revision, RevisionIndex } from '#contracts/apps';
-import { type AppFile, listFiles, type WorkspaceApp } from './folders.ts';
+import { type AppFile, inTurn, listFiles, type WorkspaceApp } from './folders.ts';
 import { appIdOf, readManifest } from './identity.ts';
 
 /** How many revisions stay that no adoption has frozen. */
@@ -54,13 +64,15 @@ export function snapshotFiles({ folder }: WorkspaceApp): AppFile[] {
 }
 
 /** The digest of names and contents. */
-export function snapshotSha({ folder }: WorkspaceApp, files: AppFile[]): string {
+export async function snapshotSha({ folder }: WorkspaceApp, files: AppFile[]): Promise<string> {
   const hash = createHash('sha256');
+  const pause = breather();
   for (const { rel } of files) {
     hash
       .update(`${rel}\n`)
       .update(fs.readFileSync(path.join(folder, rel)))
       .update('\n');
+    await pause();
   }
   return hash.digest('hex');
 }
@@ -68,50 +80,65 @@ export function snapshotSha({ folder }: WorkspaceApp, files: AppFile[]): string 
 export type CreatedRevision = Omit<Revision, 'frozen' | 'base'> & { unchanged?: true };
 
 /** Freezes the app as it stands. Without a change since the newest revision, that one is the answer. */
-export function createRevision(app: WorkspaceApp, given: { summary?: unknown; base?: unknown } = {}): CreatedRevision {
-  const files = snapshotFiles(app);
-  if (files.length === 0) throw new Refusal('empty_app', '工作副本没有文件，无法拍修订');
-  const sha256 = snapshotSha(app, files);
-  const before = readRevisions(app);
-  const newest = before.revisions.at(-1);
-  if (newest?.sha256 === sha256) return { ...told(newest), unchanged: true };
-  const rev = before.latest + 1;
-  const revision: Revision = {
-    rev,
-    at: new Date().toISOString(),
-    sha256,
-    files: files.length,
-    bytes: files.reduce((sum, { size }) => sum + size, 0),
-    summary: textOf(given.summary) || `修订 ${rev}`,
-    base: given.base ?? null,
-    frozen: false,
+export function createRevision(
+  app: WorkspaceApp,
+  given: { summary?: unknown; base?: unknown } = {},
+): Promise<CreatedRevision> {
+  return inTurn(app, async () => {
+    const files = snapshotFiles(app);
+    if (files.length === 0) throw new Refusal('empty_app', '工作副本没有文件，无法拍修订');
+    const sha256 = await snapshotSha(app, files).catch(failed('snapshot_failed', '修订快照写入失败'));
+    const before = readRevisions(app);
+    const newest = before.revisions.at(-1);
+    if (newest?.sha256 === sha256) return { ...told(newest), unchanged: true };
+    const rev = before.latest + 1;
+    const revision: Revision = {
+      rev,
+      at: new Date().toISOString(),
+      sha256,
+      files: files.length,
+      bytes: files.reduce((sum, { size }) => sum + size, 0),
+      summary: textOf(given.summary) || `修订 ${rev}`,
+      base: given.base ?? null,
+      frozen: false,
+    };
+    await copyFiles(app, files, rev).catch(failed('snapshot_failed', '修订快照写入失败'));
+    await record(app, revision).catch(failed('index_write_failed', '修订索引写入失败'));
+    return told(revision);
+  });
+}
+
+function failed(reason: string, what: string): (error: unknown) => never {
+  return (error) => {
+    throw new Refusal(reason, `${what}：${describeError(error)}`);
   };
-  attempt('snapshot_failed', '修订快照写入失败', () => copyFiles(app, files, rev));
-  attempt('index_write_failed', '修订索引写入失败', () =>
-    revisionStore(app).changeNow((index) => {
-      index.appId ||= appIdOf(readManifest(app), app.name);
-      index.revisions.push(revision);
-      index.latest = rev;
-      applyRevisionRetention(app, index);
-    }),
-  );
-  return told(revision);
 }
 
 function told({ frozen: _, base: __, ...revision }: Revision): CreatedRevision {
   return revision;
 }
 
-function copyFiles(app: WorkspaceApp, files: AppFile[], rev: number): void {
+async function copyFiles(app: WorkspaceApp, files: AppFile[], rev: number): Promise<void> {
   // Copies that a damaged index no longer names stay together with it: their numbers begin anew.
   if (rev === 1 && fs.existsSync(indexFile(app))) setAside(revisionsFolder(app));
   const target = revisionFolder(app, rev);
   fs.rmSync(target, { recursive: true, force: true }); // a copy that failed half-way may have left something
+  const pause = breather();
   for (const { rel } of files) {
     const copy = path.join(target, rel);
     fs.mkdirSync(path.dirname(copy), { recursive: true });
     fs.copyFileSync(path.join(app.folder, rel), copy);
+    await pause();
   }
+}
+
+function record(app: WorkspaceApp, revision: Revision): Promise<void> {
+  return revisionStore(app).change((index) => {
+    index.appId ||= appIdOf(readManifest(app), app.name);
+    index.revisions.push(revision);
+    index.latest = revision.rev;
+    applyRevisionRetention(app, index);
+  });
 }
 
 /** Removes the oldest revisions beyond the limit. One whose files can't be removed stays in the index as well. */
@@ -131,22 +158,14 @@ export function applyRevisionRetention(app: WorkspaceApp, index: RevisionIndex):
 }
 
 /** The revisions of an app, which gets its first one now if it has none. */
-export function ensureRevision(app: WorkspaceApp): RevisionIndex {
-  if (readRevisions(app).latest === 0) createRevision(app, { summary: '初始版本' });
+export async function ensureRevision(app: WorkspaceApp): Promise<RevisionIndex> {
+  if (readRevisions(app).latest === 0) await createRevision(app, { summary: '初始版本' });
   return readRevisions(app);
 }
 
 /** What people see of an app's revisions. One that holds nothing yet has none. */
-export function revisionsOf(app: WorkspaceApp): RevisionIndex & { name: string } {
+export async function revisionsOf(app: WorkspaceApp): Promise<RevisionIndex & { name: string }> {
   const empty = readRevisions(app).latest === 0 && listFiles(app.folder).length === 0;
-  const { appId, latest, revisions } = empty ? readRevisions(app) : ensureRevision(app);
+  const { appId, latest, revisions } = empty ? readRevisions(app) : await ensureRevision(app);
   return { name: app.name, appId: appId || appIdOf(readManifest(app), app.name), latest, revisions: [...revisions] };
-}
-
-function attempt(reason: string, what: string, act: () => void): void {
-  try {
-    act();
-  } catch (error) {
-    throw new Refusal(reason, `${what}：${describeError(error)}`);
-  }
 }

@@ -11,7 +11,7 @@ import { rollbackApp } from '../apps/upgrade/rollback.ts';
 import { checkUpdates } from '../apps/upgrade/updates.ts';
 import { reasonForm, statusForm, successOf } from '../http.ts';
 import { showDevSession, signInDeveloper, signOutDeveloper } from '../market/developer-login.ts';
-import { MarketRefusal } from '../market/refusal.ts';
+import { relayed } from '../market/refusal.ts';
 
 /** Of an app that can't be packed, scripts read the status as code. */
 const marketForm: Envelope = {
@@ -40,17 +40,6 @@ export const routes = routeGroup({ envelope: marketForm }, [
   route('DELETE', '/apps/:name/market-record', {}, ({ params }) => relayed(() => deleteMarketRecord(params.name!))),
 ]);
 
-/** The market's refusals reach the page with its own status. */
-async function relayed(work: () => Promise<unknown>): Promise<unknown> {
-  try {
-    return await work();
-  } catch (error) {
-    if (!(error instanceof MarketRefusal)) throw error;
-    const { status, reason, message, detail } = error;
-    return answer({ status, body: { code: status, reason, message, ...asRecord(detail) } });
-  }
-}
-
 function showBackups(name: string) {
   const app = localFacts(appNamed(name));
   const { version, manifestSha256 } = app;
@@ -58,13 +47,13 @@ function showBackups(name: string) {
 }
 
 /** An answer also when it failed, as for upgrades: nobody who starts without a network is held up. */
-function rollBack({ params, body }: RouteContext) {
-  const data = rollbackApp(params.name!, textOf(body?.version));
+async function rollBack({ params, body }: RouteContext) {
+  const data = await rollbackApp(params.name!, textOf(body?.version));
   return answer({ body: { ...successOf(data), message: data.ok ? 'success' : 'rollback_failed' } });
 }
 
-function pack({ params, body }: RouteContext) {
+async function pack({ params, body }: RouteContext) {
   const named = { appId: textOf(body?.appId), version: textOf(body?.version) };
-  const { appId, version, file, sha256, size, manifest } = packWorkspaceApp(params.name!, named);
+  const { appId, version, file, sha256, size, manifest } = await packWorkspaceApp(params.name!, named);
   return { appId, version, file, sha256, bytes: size, manifest };
 }

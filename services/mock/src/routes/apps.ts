@@ -3,6 +3,7 @@ import { type Answer, answer, type Envelope, type RouteContext, route, routeGrou
 import { adoptApp } from '../apps/adoption.ts';
 import { assertAppIdAvailable, type FreeAppId } from '../apps/availability.ts';
 import { createFromTemplate } from '../apps/create.ts';
+import { mintAppToken } from '../apps/data/tokens.ts';
 import { deleteApp, exportApp, mergeManifest, renameApp } from '../apps/edit.ts';
 import { appNamed, findApp, safeName, type WorkspaceApp } from '../apps/folders.ts';
 import { appIdOf, readAdoption, readManifest } from '../apps/identity.ts';
@@ -31,6 +32,7 @@ export const routes = routeGroup({ envelope: appForm }, [
   ),
   route('POST', '/apps/:name/rename', {}, ({ params, body }) => renameApp(params.name!, body?.name)),
   route('POST', '/apps/:name/manifest', {}, (ctx) => mergeManifest(appIn(ctx), ctx.body)),
+  route('POST', '/apps/:name/data-token', {}, ({ params, body }) => showToken(params.name!, body?.force === true)),
   route('GET', '/apps/:name/file', { ...open, raw: true }, sendAppFile),
   route('GET', '/apps/:name/revisions', open, (ctx) => revisionsOf(appIn(ctx))),
   route('POST', '/apps/:name/revisions', {}, (ctx) => createRevision(appIn(ctx), asRecord(ctx.body))),
@@ -41,8 +43,8 @@ export const routes = routeGroup({ envelope: appForm }, [
   }),
   route('GET', '/apps/:name/status', open, (ctx) => appStatus(appIn(ctx))),
   route('GET', '/apps/:name/export', {}, downloadList),
-  route('DELETE', '/apps/:name', {}, (ctx) => {
-    deleteApp(appIn(ctx), ctx.query.force === '1');
+  route('DELETE', '/apps/:name', {}, async (ctx) => {
+    await deleteApp(appIn(ctx), ctx.query.force === '1');
     return { deleted: ctx.params.name };
   }),
 ]);
@@ -59,6 +61,13 @@ async function checkAppId({ appId, name = '', self }: Record<string, string>): P
   const { code, message, suggestion } = found;
   const hint = code === 'app_id_taken' ? { suggestion: suggestion ?? '' } : {};
   throw new Refusal(code, message, { appId: found.appId, ...hint, data: found });
+}
+
+async function showToken(name: string, force: boolean) {
+  const found = await mintAppToken(name, force);
+  if (!found.ok) return answer({ status: found.status, body: statusForm.refusal(found) });
+  const { appId, keyId, source, token, expiresIn, expiresAt } = found;
+  return { appId, keyId, source, token, expiresIn, expiresAt: new Date(expiresAt).toISOString() };
 }
 
 async function sendAppFile(ctx: RouteContext): Promise<void> {

@@ -20,7 +20,7 @@ export interface DirectRequest {
 
 /** Packs an app, uploads it and asks for its review. The package stays in the workspace whatever the market says. */
 export async function publishDirectly(name: string, request: DirectRequest) {
-  const packed = packWorkspaceApp(name, { appId: textOf(request.appId), version: textOf(request.version) });
+  const packed = await packWorkspaceApp(name, { appId: textOf(request.appId), version: textOf(request.version) });
   const { appId, version, file, sha256, bytes } = packed;
   const market = withoutSlash(process.env.MARKET_BASE?.trim() || servicesConfig().center.base);
   const ask = askerOf(market, packed);

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { buildZip, sha256Hex } from '#artifact';
-import { Refusal, replaceFile, resolveInside, textOf } from '#common';
+import { breather, Refusal, replaceFile, resolveInside, textOf } from '#common';
 import type { AppManifest } from '#contracts/apps';
 import { validateManifest } from '#contracts/manifest';
 import { readWorkspaceDir, servicesConfig } from '#profile';
@@ -23,7 +23,10 @@ export interface PackedApp {
  * Builds the package of an app as it stands, under the given identity and version or its own. The same files give the
  * same bytes.
  */
-export function packWorkspaceApp(name: string, named: { appId?: string; version?: string } = {}): PackedApp {
+export async function packWorkspaceApp(
+  name: string,
+  named: { appId?: string; version?: string } = {},
+): Promise<PackedApp> {
   const app = findApp(name);
   if (!app) throw new Refusal('app_not_found', '应用不存在');
   const files = listFiles(app.folder);
@@ -31,10 +34,13 @@ export function packWorkspaceApp(name: string, named: { appId?: string; version?
   const [appId, version] = [String(manifest.appId), String(manifest.version)];
   const faults = validateManifest(manifest, appId, version, 'app');
   if (faults[0]) throw new Refusal(faults[0], `清单校验失败：${faults.join('、')}`);
-  const bytes = buildZip([
-    { name: 'manifest.json', data: Buffer.from(JSON.stringify(manifest, null, 2)) },
-    ...packedFiles(files).map(({ rel }) => ({ name: rel, data: fs.readFileSync(path.join(app.folder, rel)) })),
-  ]);
+  const entries = [{ name: 'manifest.json', data: Buffer.from(JSON.stringify(manifest, null, 2)) }];
+  const pause = breather();
+  for (const { rel } of packedFiles(files)) {
+    entries.push({ name: rel, data: fs.readFileSync(path.join(app.folder, rel)) });
+    await pause();
+  }
+  const bytes = buildZip(entries);
   const file = packageFile(appId, version);
   replaceFile(file, bytes);
   return { appId, version, file, sha256: sha256Hex(bytes), size: bytes.length, bytes, manifest };

@@ -30,7 +30,7 @@ export async function submitApp(name: string, note: string): Promise<Submission>
   if ([...note].length < 4) throw new Refusal('bad_note', '更新说明必填，至少 4 个字');
   const developer = await asDeveloper();
   const { appId, version } = adoptedIdentity(app);
-  const packed = packWorkspaceApp(app.name, { appId, version });
+  const packed = await packWorkspaceApp(app.name, { appId, version });
   await upload(developer, packed);
   const { status, statusLabel } = await askForReview(developer, packed);
   const submittedAt = new Date().toISOString();

@@ -4,7 +4,7 @@ import { loadPublicKeys, openZip, readJsonEntry, sha256Hex, verifyAny, type ZipR
 import { asRecord, describeError, type FetchResult, isInside, textOf, transfer } from '#common';
 import type { AppManifest } from '#contracts/apps';
 import { marketTokenFor } from '../../accounts/market-session.ts';
-import { safeName } from '../folders.ts';
+import { inTurn, safeName } from '../folders.ts';
 import { buildApp, putAppInPlace } from '../swap.ts';
 import { snapshot } from './backups.ts';
 import { type LocalApp, localFacts, readLocalApp } from './local-app.ts';
@@ -45,7 +45,8 @@ export async function upgradeApp(name: string, wantedAppId = ''): Promise<Upgrad
   const fetched = await download(appId, latest.version);
   if ('ok' in fetched) return fetched;
   const checked = check(fetched, latest, trust);
-  return 'ok' in checked ? checked : install(localFacts(app), latest, fetched.bytes, checked);
+  if ('ok' in checked) return checked;
+  return inTurn(app, () => install(localFacts(app), latest, fetched.bytes, checked));
 }
 
 function refuse(reason: string, message: string): Refused {

@@ -1,8 +1,8 @@
 import { describeError } from '#common';
-import { safeName } from '../folders.ts';
+import { findApp, inTurn, safeName } from '../folders.ts';
 import { buildApp, putAppInPlace } from '../swap.ts';
 import { backupName, copyBackup, listBackups, snapshot } from './backups.ts';
-import { readLocalApp } from './local-app.ts';
+import { type LocalApp, localFacts, readLocalApp } from './local-app.ts';
 
 export type Rollback =
   | {
@@ -17,9 +17,13 @@ export type Rollback =
   | { ok: false; reason: 'app_not_found' | 'no_backup' | 'restore_failed'; message: string };
 
 /** Returns to an earlier version; without one named, to the last in the list. The version in hand is kept first. */
-export function rollbackApp(name: string, version = ''): Rollback {
-  const app = readLocalApp(name);
-  if (!app) return { ok: false, reason: 'app_not_found', message: `工作区里没有应用：${safeName(name)}` };
+export async function rollbackApp(name: string, version = ''): Promise<Rollback> {
+  const app = findApp(name);
+  if (app) return inTurn(app, () => restore(localFacts(app), version));
+  return { ok: false, reason: 'app_not_found', message: `工作区里没有应用：${safeName(name)}` };
+}
+
+function restore(app: LocalApp, version: string): Rollback {
   const backups = listBackups(app.name);
   const others = backups.filter((backup) => backup.version !== backupName(app.version));
   if (others.length === 0) return { ok: false, reason: 'no_backup', message: '没有可回滚的历史版本' };
