@@ -9,6 +9,8 @@ export interface FetchOptions {
   signal?: AbortSignal;
   /** `manual` gives a redirect as the reply that it is, for callers that go to no other address than the named one. */
   redirect?: 'follow' | 'manual';
+  /** Another client than the platform's, such as one that knows the system's proxy. */
+  fetchImpl?: typeof fetch;
 }
 
 export interface FetchResult {
@@ -37,7 +39,7 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
   if (!plain && !headers.has('content-type')) headers.set('content-type', 'application/json');
   const limit = AbortSignal.timeout(timeoutMs);
   try {
-    const reply = await fetch(url, {
+    const reply = await (options.fetchImpl ?? fetch)(url, {
       method: options.method ?? (body === undefined ? 'GET' : 'POST'),
       headers,
       body: plain ? (body as string | Uint8Array<ArrayBuffer> | undefined) : JSON.stringify(body),
@@ -71,7 +73,8 @@ export function transportCode(error: unknown): string {
   return describeError(error);
 }
 
-function transportWords(error: unknown): string {
+/** What went wrong, in the transport's own words. */
+export function transportWords(error: unknown): string {
   const cause = error instanceof Error && error.cause;
   return (cause instanceof Error && cause.message) || describeError(error);
 }

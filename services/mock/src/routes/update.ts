@@ -1,5 +1,5 @@
 import { route } from '#server';
-import { updateView } from '../diagnostics/updates/view.ts';
+import { updateView } from '../diagnostics/updates.ts';
 import { featureForm } from '../http.ts';
 
 export const routes = [

@@ -1,4 +1,12 @@
-import type { UpdateErrorKind } from '#contracts/diagnostics';
+import { isRecord, textOf } from '#common';
+import type { UpdateErrorKind } from '#contracts/updates';
+
+export interface Problem {
+  kind: UpdateErrorKind;
+  message: string;
+}
+
+export const parseProblem = (message: string): Problem => ({ kind: 'parse', message });
 
 const TEXTS: Record<UpdateErrorKind, string> = {
   dns: '无法解析更新服务域名（DNS）',
@@ -21,21 +29,25 @@ const TEXTS: Record<UpdateErrorKind, string> = {
 };
 
 export function describeUpdateError(kind: UpdateErrorKind, detail = ''): string {
-  const text = TEXTS[kind] ?? TEXTS.unknown;
+  const text = Object.hasOwn(TEXTS, kind) ? TEXTS[kind] : TEXTS.unknown;
   return detail ? `${text}：${detail}` : text;
 }
 
-/** The first pattern that fits decides. */
-const NETWORK_ERRORS: [RegExp, UpdateErrorKind][] = [
+/** The first pattern that fits decides. `UND_ERR_SOCKET` is the platform's name for a line that broke. */
+const PATTERNS: [RegExp, UpdateErrorKind][] = [
   [/timeout|ETIMEDOUT|aborted/i, 'timeout'],
   [/ENOTFOUND|EAI_AGAIN|getaddrinfo/i, 'dns'],
   [/CERT|TLS|SSL|self[- ]signed/i, 'tls'],
-  [/ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|EPIPE/i, 'connect'],
+  [/ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|EPIPE|UND_ERR_SOCKET/i, 'connect'],
   [/ENOSPC/i, 'disk'],
   [/EACCES|EPERM/i, 'permission'],
 ];
 
-/** Which kind of failure a transport's code and words tell of. */
-export function classifyNetworkError(text: string): UpdateErrorKind {
-  return NETWORK_ERRORS.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown';
+/** Which kind of failure an error tells of, by its code (or that of its cause), name, message and HTTP status. */
+export function classifyNetworkError(error: unknown): UpdateErrorKind {
+  const fault = isRecord(error) ? error : { message: error };
+  const cause = isRecord(fault.cause) ? fault.cause : {};
+  if (/^(Timeout|Abort)Error$/.test(textOf(fault.name))) return 'timeout';
+  const words = [fault.code ?? cause.code, fault.message, cause.message].map(textOf).join(' ');
+  return PATTERNS.find(([pattern]) => pattern.test(words))?.[1] ?? (fault.status ? 'http' : 'unknown');
 }

@@ -1,8 +1,7 @@
 import { installRoot } from '#common';
-import type { UpdateCheckView } from '#contracts/diagnostics';
-import { buildInfo } from '../version.ts';
-import { checkForUpdate } from './check.ts';
-import { readUpdateConfig } from './config.ts';
+import type { UpdateCheckView } from '#contracts/updates';
+import { checkForUpdate, readUpdateConfig } from '#runtime/update-core';
+import { buildInfo } from './version.ts';
 
 const FEED_LIMIT_MS = 5000;
 
