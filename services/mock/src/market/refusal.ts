@@ -1,4 +1,5 @@
-import { Refusal } from '#common';
+import { asRecord, Refusal } from '#common';
+import { answer } from '#server';
 
 /** The market said no, or nothing at all. The page gets the market's own status, and its words where it had any. */
 export class MarketRefusal extends Refusal {
@@ -7,5 +8,16 @@ export class MarketRefusal extends Refusal {
   constructor(status: number, reason: string, message: string, detail?: Record<string, unknown>) {
     super(reason, message, detail);
     this.status = status;
+  }
+}
+
+/** Runs what the market may refuse. A page then gets the market's own status, which is the code as well. */
+export async function relayed(work: () => Promise<unknown>): Promise<unknown> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!(error instanceof MarketRefusal)) throw error;
+    const { status, reason, message, detail } = error;
+    return answer({ status, body: { code: status, reason, message, ...asRecord(detail) } });
   }
 }

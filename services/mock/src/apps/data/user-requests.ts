@@ -1,0 +1,39 @@
+import { asRecord, fetchJson, Refusal, textOf, withoutSlash } from '#common';
+import { activeServiceProfile } from '#profile';
+import { marketUser } from '../../accounts/market-session.ts';
+
+/** What the data service answered. */
+interface Relay {
+  status: number;
+  body: unknown;
+}
+
+/** The user's own requests for data. */
+export function myDataRequests(): Promise<Relay> {
+  return askDataService('/data/v1/requests/me');
+}
+
+/** Asks the data service's approvers for data in the name of the user who is signed in. */
+export async function requestData(wanted: unknown): Promise<Relay> {
+  if (!marketUser()?.email) {
+    throw new Refusal('login_required', 'login_required（申请数据服务需要先登录Tarnello 账号）');
+  }
+  const { appId, system, category, purpose, days } = asRecord(wanted);
+  return askDataService('/data/v1/requests', { appId, system, category, purpose, days });
+}
+
+async function askDataService(path: string, body?: object): Promise<Relay> {
+  const { data } = activeServiceProfile().profile;
+  const { DATA_BASE, DAVUDOV_DATA_BASE, DATA_API_KEY, DATA_APIKEY } = process.env;
+  const base = withoutSlash(DATA_BASE || data.base || DAVUDOV_DATA_BASE || 'http://127.0.0.1:18100');
+  const key = textOf(DATA_API_KEY) || textOf(DATA_APIKEY) || textOf(data.apiKey);
+  if (!key) throw new Refusal('data_key_missing', '数据服务未配置 DATAAPIKEY（设置 → 工程与服务）');
+  const email = marketUser()?.email;
+  const reply = await fetchJson(base + path, {
+    headers: { 'content-type': 'application/json', 'x-data-api-key': key, ...(email && { 'x-user-email': email }) },
+    body,
+    timeoutMs: 15_000,
+  });
+  if (reply.error) throw new Refusal('data_service_unreachable', `数据服务不可达：${reply.detail}`);
+  return { status: reply.status, body: reply.json ?? {} };
+}

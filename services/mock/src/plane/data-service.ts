@@ -1,0 +1,65 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { parseJson, transportCode } from '#common';
+import type { ServicesConfig } from '#contracts/services';
+import { forwardRequest, readBody } from '#server';
+import { statusForm } from '../http.ts';
+import type { Credential } from './credential.ts';
+
+/** What the data service said, or would have. */
+export interface Reply {
+  status: number;
+  body: unknown;
+  /** The headers of a download, whose body is its bytes. */
+  download?: Record<string, string>;
+}
+
+export function refuse(status: number, reason: string, message: string): Reply {
+  return { status, body: statusForm.refusal({ status, reason, message }) };
+}
+
+/** A request on its way to the data service. */
+export interface Errand {
+  req: IncomingMessage;
+  res: ServerResponse;
+  url: URL;
+  data: ServicesConfig['data'];
+  credential: Credential;
+}
+
+const SILENCE_MS = 15_000;
+
+/**
+ * One exchange with the data service, which sees nothing of the caller but method and body. A slow answer may take its
+ * time as long as it keeps coming.
+ */
+export async function askDataService({ req, res, url, data, credential }: Errand, path: string, body: unknown) {
+  const text = JSON.stringify(body) ?? '';
+  // Connectors show a pass of their own in addition to a key.
+  const pass = /^\/connectors(\/|$)/.test(path) ? ['x-connector-token'] : [];
+  const headers = {
+    accept: 'application/json',
+    ...(text && { 'content-type': 'application/json' }),
+    ...credential.headers,
+  };
+  let reply: IncomingMessage;
+  let bytes: Buffer;
+  try {
+    const target = new URL(path + url.search, new URL(data.base).origin);
+    const options = { pass, headers, body: Buffer.from(text), timeoutMs: SILENCE_MS };
+    reply = await forwardRequest(req, res, target, options);
+    bytes = await readBody(reply);
+  } catch (error) {
+    const message = `数据资产服务不可达（${data.base}）：${transportCode(error)}`;
+    return refuse(503, 'data_service_unreachable', message);
+  }
+  return read(reply, bytes, path);
+}
+
+function read({ statusCode: status = 502, headers }: IncomingMessage, bytes: Buffer, path: string): Reply {
+  const { 'content-disposition': disposition = '', 'content-type': type = 'application/octet-stream' } = headers;
+  if (path === '/catalog/gaps' && status >= 200 && status < 300 && /^attachment\b/i.test(disposition)) {
+    return { status, body: bytes, download: { 'content-type': type, 'content-disposition': disposition } };
+  }
+  const json = parseJson(bytes.toString('utf8'));
+  return json ? { status, body: json } : refuse(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
+}
