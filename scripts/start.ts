@@ -1,34 +1,80 @@
 // npm start: builds the pages, runs the local gateway and the page server, and stops both on Ctrl+C.
+// npm start -- --demo: the same with imitated pumps, to try everything without equipment.
 import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, fetchJson, installPath } from '#common';
+import { parseArgs } from 'node:util';
+import { codeRoot, describeError, fetchJson, installPath } from '#common';
 import { resolveDsh } from '#runtime';
 import { buildPages } from './build-pages.ts';
+import { startDemo } from './demo.ts';
+import { holderOf, isFree } from './ports.ts';
 
 const host = '127.0.0.1';
 const gatewayPort = process.env.MOCK_PORT || '18080';
 const pagesPort = process.env.WEB_PORT || '18090';
+const gateway = `http://${host}:${gatewayPort}`;
+const pages = `http://${host}:${pagesPort}/shell.html`;
 
+const { demo } = readOptions();
+await checkPorts({ MOCK_PORT: gatewayPort, WEB_PORT: pagesPort });
 await buildPages();
-// the gateway takes only pages from there for the user
-const env: NodeJS.ProcessEnv = { ...process.env, WEB_PORT: pagesPort };
+const env: NodeJS.ProcessEnv = {
+  ...process.env,
+  WEB_PORT: pagesPort, // the gateway takes only pages from there for the user
+  ...(demo && (await startDemo(gateway))),
+};
 // An installed agent runtime comes first; the project's own serves where there is none.
 if (!resolveDsh().exists) env.DAVUDOV_DSH_BIN = path.join(codeRoot, 'apps/agent/main.mjs');
 
-const children = [
-  run('services/mock/src/server.ts', 'gateway', gatewayPort),
-  run('scripts/serve-web.ts', 'page-server', pagesPort),
-];
+const children = [run('services/mock/src/server.ts', 'gateway'), run('scripts/serve-web.ts', 'page-server')];
 let stopping = false;
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => stop(0));
 
-const pages = `http://${host}:${pagesPort}/shell.html`;
-await Promise.all([answers(`http://${host}:${gatewayPort}/health`), answers(pages)]);
-console.log(`\n  Tarnello runs. Open ${pages}\n  Ctrl+C stops it.\n`);
+await Promise.all([answers(`${gateway}/health`), answers(pages)]);
+if (!stopping) greet();
+
+function readOptions(): { demo: boolean } {
+  try {
+    const { values } = parseArgs({ options: { demo: { type: 'boolean', default: false } } });
+    return values;
+  } catch (error) {
+    return refuse(`${describeError(error)}\nnpm start -- --demo starts the demonstration.`);
+  }
+}
+
+/** A second start would otherwise fail halfway, and with an error that names nobody. */
+async function checkPorts(ports: Record<string, string>): Promise<void> {
+  const taken: string[] = [];
+  for (const [setting, port] of Object.entries(ports)) {
+    if (await isFree(Number(port), host)) continue;
+    const holder = (await holderOf(Number(port))) || 'another program';
+    taken.push(`Port ${port} is taken by ${holder}. Stop it, or choose another port with ${setting}.`);
+  }
+  if (!taken.length) return;
+  const [health, page] = await Promise.all([`${gateway}/health`, pages].map((url) => fetchJson(url)));
+  const runs = health?.json?.data?.role && page?.text.includes('Tarnello');
+  refuse([...(runs ? [`Tarnello runs already: ${pages}`] : []), ...taken].join('\n'));
+}
+
+function refuse(text: string): never {
+  console.error(text);
+  process.exit(1);
+}
+
+function greet(): void {
+  const lines = demo
+    ? [
+        `Tarnello runs as a demonstration. Open ${pages}`,
+        'Its pumps are imitated: nothing here reaches real equipment.',
+        'What the agent wants to switch waits for you: npm run approve',
+      ]
+    : [`Tarnello runs. Open ${pages}`];
+  console.log(['', ...lines, 'Ctrl+C stops it.', ''].join('\n  ').trimEnd(), '\n');
+}
 
 /** Warnings are shown; what is merely said goes to a log file. */
-function run(script: string, name: string, port: string): ChildProcess {
+function run(script: string, name: string): ChildProcess {
   const file = installPath('var', 'log', `${name}.log`);
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const log = fs.openSync(file, 'w');
@@ -37,7 +83,7 @@ function run(script: string, name: string, port: string): ChildProcess {
   fs.closeSync(log);
   child.on('exit', () => {
     if (stopping) return;
-    console.error(`The ${name} has ended (see ${file}). If port ${port} is in use, stop what uses it.`);
+    console.error(`The ${name} has ended (see ${file}).`);
     stop(1);
   });
   return child;

@@ -36,9 +36,18 @@ export async function startEngine(t: TestContext, { device = DEFAULT_DEVICE } = 
   return engine;
 }
 
+export interface EnginePump {
+  code: string;
+  name: string;
+  online: boolean;
+}
+
 /** Answers the engine's operations with the same data whatever device is asked for. */
-export function engineListener(device = DEFAULT_DEVICE, onRequest?: (request: EngineRequest) => void): RequestListener {
-  const payloads = stationOf(device);
+export function engineListener(
+  pumps: EnginePump[] | string = DEFAULT_DEVICE,
+  onRequest?: (request: EngineRequest) => void,
+): RequestListener {
+  const payloads = stationOf(typeof pumps === 'string' ? usualPumps(pumps) : pumps);
   return (req, res) => {
     answer(req, res, payloads, onRequest).catch(() => res.destroy());
   };
@@ -62,15 +71,18 @@ async function answer(
   replyJson(res, 200, { code: 0, errorCode: 0, message: 'success', ...payloads[operation] });
 }
 
-function stationOf(device: string): Record<string, object> {
+function usualPumps(first: string): EnginePump[] {
   const units = DEFAULT_DEVICE.slice(-5);
   const second = 'S0101ST-DUV-03-04';
-  const devices = [
-    { code: device, name: `潜污泵${units}`, online: true },
-    { code: `${device}_OUT`, name: `潜污泵${units}_OUT`, online: false },
+  return [
+    { code: first, name: `潜污泵${units}`, online: true },
+    { code: `${first}_OUT`, name: `潜污泵${units}_OUT`, online: false },
     { code: second, name: '潜污泵03-04', online: false },
     { code: `${second}_OUT`, name: '潜污泵03-04_OUT', online: false },
   ];
+}
+
+function stationOf(devices: EnginePump[]): Record<string, object> {
   const subSystems = [{ code: 'GPS', name: '给排水', devices }];
   const systems = [{ code: 'BAS', name: '环控', subSystems }];
   const locations = [{ code: 'STA', name: '示例站', systems }];
