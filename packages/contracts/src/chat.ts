@@ -63,13 +63,15 @@ export interface ChatHealth {
   /** The patch file that fits the agent runtime to this client. */
   patch: string;
   apiKeyConfigured: boolean;
-  /** Where the agent runtime was found. */
-  dshSource: 'env' | 'bundled' | 'machine';
+  /** Where the agent runtime was found; empty when there is none. */
+  dshSource: 'env' | 'bundled' | 'machine' | '';
   /** It came with the client. */
   dshBundled: boolean;
   model: string;
   /** Turns go to another address than the model's own. */
   baseUrlConfigured: boolean;
+  /** The equipment is imitated. */
+  demo?: boolean;
   /** Names of the agent's tools. */
   tools: string[];
 }

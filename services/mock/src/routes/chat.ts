@@ -68,16 +68,17 @@ async function answerOnce({ req, body }: RouteContext): Promise<{ appId: string;
 }
 
 function chatHealth(): ChatHealth {
-  const { source } = resolveDsh();
+  const { source, exists } = resolveDsh();
   const { model, baseUrl } = resolveModelConfig();
   return {
     runtime: 'dsh-headless',
     patch: 'packages/runtime/davudov.patch.yml',
     apiKeyConfigured: Boolean(resolveApiKey()),
-    dshSource: source,
-    dshBundled: source === 'bundled',
+    dshSource: exists ? source : '',
+    dshBundled: exists && source === 'bundled',
     model: model || 'default',
     baseUrlConfigured: Boolean(baseUrl),
+    ...(process.env.DAVUDOV_DEMO === '1' && { demo: true }),
     tools: [
       'device_list',
       'device_get_properties',

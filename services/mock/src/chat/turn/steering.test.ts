@@ -112,4 +112,5 @@ test('a program gets one plain answer, and hears what is missing', async (t) => 
     status: 503,
     body: { code: 4503, message: 'missing_api_key（未配置 DEEPSEEK_API_KEY）' },
   });
+  assert.equal((await keyless.get('/chat/health')).body.data.dshSource, '', 'no agent runtime is installed there');
 });
