@@ -26,6 +26,9 @@ const env: NodeJS.ProcessEnv = {
 };
 // An installed agent runtime comes first; the project's own serves where there is none.
 if (!resolveDsh().exists) env.DAVUDOV_DSH_BIN = path.join(codeRoot, 'apps/agent/main.mjs');
+// Without the market's public key the gateway installs no app from there.
+const appTrust = installPath('config', 'app-trust.pem');
+if (fs.existsSync(appTrust)) env.APP_UPDATE_TRUST_PUB ||= appTrust;
 
 const children = [run('services/mock/src/server.ts', 'gateway'), run('scripts/serve-web.ts', 'page-server')];
 let stopping = false;
