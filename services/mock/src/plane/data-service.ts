@@ -9,8 +9,8 @@ import type { Credential } from './credential.ts';
 export interface Reply {
   status: number;
   body: unknown;
-  /** The headers of a download, whose body is its bytes. */
-  download?: Record<string, string>;
+  /** What came, to be sent on as it is: an id in it may have more digits than a number here can hold. */
+  raw?: { headers: Record<string, string>; bytes: Buffer };
 }
 
 export function refuse(status: number, reason: string, message: string): Reply {
@@ -30,10 +30,9 @@ const SILENCE_MS = 15_000;
 
 /**
  * One exchange with the data service, which sees nothing of the caller but method and body. A slow answer may take its
- * time as long as it keeps coming.
+ * time as long as it keeps coming. `text` is the body's JSON.
  */
-export async function askDataService({ req, res, url, data, credential }: Errand, path: string, body: unknown) {
-  const text = JSON.stringify(body) ?? '';
+export async function askDataService({ req, res, url, data, credential }: Errand, path: string, text = '') {
   // Connectors show a pass of their own in addition to a key.
   const pass = /^\/connectors(\/|$)/.test(path) ? ['x-connector-token'] : [];
   const headers = {
@@ -58,8 +57,13 @@ export async function askDataService({ req, res, url, data, credential }: Errand
 function read({ statusCode: status = 502, headers }: IncomingMessage, bytes: Buffer, path: string): Reply {
   const { 'content-disposition': disposition = '', 'content-type': type = 'application/octet-stream' } = headers;
   if (path === '/catalog/gaps' && status >= 200 && status < 300 && /^attachment\b/i.test(disposition)) {
-    return { status, body: bytes, download: { 'content-type': type, 'content-disposition': disposition } };
+    return {
+      status,
+      body: null,
+      raw: { headers: { 'content-type': type, 'content-disposition': disposition }, bytes },
+    };
   }
-  const json = parseJson(bytes.toString('utf8'));
-  return json ? { status, body: json } : refuse(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
+  const body = parseJson(bytes.toString('utf8'));
+  if (!body) return refuse(status, 'bad_upstream_response', '数据资产服务返回了非 JSON 响应');
+  return { status, body, raw: { headers: { 'content-type': 'application/json; charset=utf-8' }, bytes } };
 }

@@ -26,6 +26,25 @@ test('capability calls are put to the data service in its own form, under the cl
   }
 });
 
+test('long ids keep their digits on the way there and back', async (t) => {
+  const text = '{"code":0,"data":{"id":9007199254740993}}';
+  const service = await startUpstream(t, { 'POST /data/v1/points': { body: text } });
+  const gateway = await startGateway(t, { DATA_BASE: service.url, DATA_APIKEY: 'client' });
+  const reply = await fetch(`${gateway.url}/data/v1/points`, { method: 'POST', body: text });
+  assert.deepEqual([await reply.text(), service.requests[0]!.text], [text, text]);
+  assert.equal(reply.headers.get('content-type'), 'application/json; charset=utf-8');
+});
+
+test('no capability id leads to another entry of the data service', async (t) => {
+  const service = await startUpstream(t);
+  const gateway = await startGateway(t, { DATA_BASE: service.url, DATA_APIKEY: 'client' });
+  for (const capId of ['.', ' .. ']) {
+    const { status, body } = await gateway.send('POST', '/cap/invoke', { capId });
+    assert.deepEqual([status, body.code], [404, 4404]);
+  }
+  assert.equal(service.requests.length, 0);
+});
+
 test('without a key only the catalogue is asked for, and a service that is away is said to be', async (t) => {
   const service = await startUpstream(t, { 'GET /catalog/systems': { body: { code: 0 } } });
   const gateway = await startGateway(t, { DATA_BASE: service.url });

@@ -39,9 +39,12 @@ export async function handleDataPlane(
   data: ServicesConfig['data'],
 ): Promise<boolean> {
   if (!isDataPlanePath(url.pathname)) return false;
-  const { status, body, download } = await answer(req, res, url, data);
-  if (download) res.writeHead(status, { ...download, 'cache-control': 'no-store' }).end(body);
-  else sendJson(res, status, body);
+  const { status, body, raw } = await answer(req, res, url, data);
+  if (!raw) sendJson(res, status, body);
+  else {
+    const { headers, bytes } = raw;
+    res.writeHead(status, { ...headers, 'content-length': bytes.length, 'cache-control': 'no-store' }).end(bytes);
+  }
   return true;
 }
 
@@ -71,8 +74,7 @@ async function answer(
 
   const errand = { req, res, url, data, credential };
   if (call) return askCapability(errand, call);
-  const body = req.method === 'POST' || req.method === 'DELETE' ? await bodyOf(req) : undefined;
-  return askDataService(errand, pathname, body);
+  return askDataService(errand, pathname, await bodyOf(req, ['POST', 'DELETE']));
 }
 
 interface CapabilityCall {
@@ -89,14 +91,15 @@ function capabilityCall(pathname: string): CapabilityCall | null {
 
 /** The old capability entry, translated into the data service's own. */
 async function askCapability(errand: Errand, call: CapabilityCall): Promise<Reply> {
-  const body = errand.req.method === 'POST' ? await bodyOf(errand.req) : undefined;
+  const body = await bodyOf(errand.req, ['POST']);
   if (call.kind === 'list') return askDataService(errand, CAPABILITIES, body);
   if (call.kind === 'invoke') return askDataService(errand, `${CAPABILITIES}/${call.id}/invoke`, body);
   if (call.kind === 'invoke-by-body') {
-    const capId = textOf(asRecord(body).capId);
-    if (!capId) return refuse(400, 'capId_required', '缺 capId');
-    const path = `${CAPABILITIES}/${encodeURIComponent(capId)}/invoke`;
-    return askDataService(errand, path, asRecord(body).params || {});
+    const { capId, params } = asRecord(parseJson(body));
+    const id = textOf(capId);
+    if (!id) return refuse(400, 'capId_required', '缺 capId');
+    if (/^\.\.?$/.test(id)) return notFound(id); // in a path they lead to other entries
+    return askDataService(errand, `${CAPABILITIES}/${encodeURIComponent(id)}/invoke`, JSON.stringify(params || {}));
   }
   const list = await askDataService(errand, CAPABILITIES, body);
   const found = asRecord(list.body);
@@ -105,9 +108,11 @@ async function askCapability(errand: Errand, call: CapabilityCall): Promise<Repl
 
 function pickCapability(data: unknown, id: string): Reply {
   const entry = recordsIn(asRecord(data).capabilities).find((one) => one.id === id || one.tool === id);
-  return entry
-    ? { status: 200, body: successOf(entry) }
-    : { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
+  return entry ? { status: 200, body: successOf(entry) } : notFound(id);
+}
+
+function notFound(id: string): Reply {
+  return { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
 }
 
 function decoded(segment: string): string {
@@ -121,7 +126,9 @@ function decoded(segment: string): string {
 /** The data service itself takes 1 MiB. */
 const LARGEST_BODY = 4 << 20;
 
-/** The JSON body; an empty or damaged one counts as none. */
-async function bodyOf(req: IncomingMessage): Promise<unknown> {
-  return parseJson((await readBody(req, LARGEST_BODY)).toString('utf8'));
+/** The JSON text that comes with some methods; a damaged one counts as none. */
+async function bodyOf(req: IncomingMessage, methods: string[]): Promise<string> {
+  if (!methods.includes(req.method ?? '')) return '';
+  const text = (await readBody(req, LARGEST_BODY)).toString('utf8');
+  return parseJson(text) === undefined ? '' : text;
 }
