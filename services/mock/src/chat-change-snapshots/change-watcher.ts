@@ -54,8 +54,10 @@ export interface FoundChanges {
 export interface ChangeWatcher {
   /** Keeps the texts that stand in the workspace now. */
   start(snapshot: Pick<WorkspaceSnapshot, 'entries'>): Promise<StartedSnapshot>;
-  stop(changed: { candidates: ChangedFile[] }): Promise<FoundChanges>;
+  stop(changed: { candidates: Candidate[] }): Promise<FoundChanges>;
 }
+
+type Candidate = Pick<ChangedFile, 'relPath' | 'size'>;
 
 interface Limits {
   budgetMs: number;
@@ -136,7 +138,7 @@ interface Round {
 
 async function compareAll(
   workspace: string,
-  candidates: ChangedFile[],
+  candidates: Candidate[],
   round: Round,
   limits: Limits,
 ): Promise<ChangeEntry[]> {
@@ -157,7 +159,7 @@ async function compareAll(
 
 function compareFile(
   workspace: string,
-  { relPath, size }: ChangedFile,
+  { relPath, size }: Candidate,
   round: Round,
   limits: Limits,
 ): ChangeEntry | null {

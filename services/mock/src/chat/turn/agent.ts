@@ -38,8 +38,7 @@ export async function askAgent(
     onQueued: () => send({ kind: 'thinking', text: '前面还有一个任务在进行，这一条排队中…' }),
     isWaiting: () => job.pending !== null,
   };
-  await outcomes.begin();
-  const first = await askUnlessCancelled(job, options);
+  const first = await askUnlessCancelled(job, { ...options, beforeRun: outcomes.begin });
   if (!isLockConflict(first)) return first;
   send({ kind: 'thinking', text: '沙箱锁冲突，正在重试…' });
   await wait(LOCK_WAIT_MS);

@@ -5,6 +5,7 @@ import { createArtifactCollector } from '../../chat-artifacts.ts';
 import { buildTurnRecord, createChangeWatcher, saveTurnRecord } from '../../chat-change-snapshots.ts';
 import { type ChangedFile, createWorkspaceWatcher } from '../../chat-workspace-diff.ts';
 import { withChatStore } from '../../store/index.ts';
+import { namedFiles } from './named-files.ts';
 
 /** Follows what one turn leaves in the workspace. Whatever fails here costs a record, never the turn. */
 export interface TurnOutcomes {
@@ -29,13 +30,14 @@ export function watchOutcomes(
   const collector = createArtifactCollector({ messageId: turnId });
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
+  const named = namedFiles(workspace);
   /** Until a call has ended, the file that it writes is missing or still the old one. */
   const openCalls = new Map<string, ToolEvent>();
   const shown = new Map<string, ArtifactRecord>();
   /** The events are looked through one after another. */
   let looking = Promise.resolve();
   let textsKept = false;
-  let changed: ChangedFile[] = [];
+  let changed: Pick<ChangedFile, 'relPath' | 'size'>[] = [];
 
   function observe(event: TurnEvent): void {
     if (event.kind === 'tool' && event.callId) openCalls.set(event.callId, event);
@@ -49,6 +51,7 @@ export function watchOutcomes(
   }
 
   function look(event: TurnEvent): void {
+    named.note(event);
     looking = looking.then(() => attempt('成果采集失败', undefined, async () => publish(await revealedBy(event))));
   }
 
@@ -78,13 +81,19 @@ export function watchOutcomes(
     const found = await files.stop();
     warnAll('工作区兜底', found.warnings);
     if (found.truncated) console.warn('[davudov] 工作区条目超过上限，本轮兜底只覆盖前一部分');
-    changed = found.candidates;
-    const added = collector.addWorkspace(found.artifacts);
+    changed = allChanged(named.withoutForeign(found.candidates));
+    const added = collector.addWorkspace(named.withoutForeign(found.artifacts));
     if (added.length) {
       const counts = `对比 ${changed.length} 个变化文件，用时 ${found.ms}ms`;
       console.log(`[davudov] 工作区兜底：本轮新增 ${added.length} 个成果（${counts}）`);
     }
     await publish(added);
+  }
+
+  /** In a large workspace the snapshots lack some of the files that the turn's own tools have written. */
+  function allChanged(found: typeof changed): typeof changed {
+    const known = new Set(found.map(({ relPath }) => relPath));
+    return [...found, ...named.written().filter(({ relPath }) => !known.has(relPath))];
   }
 
   async function saveChanges(sessionId: string): Promise<number> {
@@ -103,12 +112,13 @@ export function watchOutcomes(
   return {
     begin: () =>
       attempt('改动快照失败', undefined, async () => {
+        named.begin();
         const kept = await texts.start(await files.start());
         warnAll('改动快照', kept.warnings);
         textsKept = kept.ok;
       }),
     observe,
-    sweep: () => attempt('工作区兜底失败', undefined, sweep),
+    sweep: () => attempt('工作区兜底失败', undefined, sweep).finally(named.end),
     artifacts: () => collector.finalize(turnId),
     saveChanges: async (sessionId) =>
       textsKept && turnId && sessionId ? attempt('改动快照失败', 0, () => saveChanges(sessionId)) : 0,
