@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { breather } from '#common';
+import { breather, sha256 } from '#common';
 import type { ArtifactKind } from '#contracts/chat';
 import type { ChangeRow } from '#contracts/outcomes';
 import { artifactKindOf, checkArtifactFile, type Rejection, unreadable } from '../chat-artifacts.ts';
@@ -25,7 +25,13 @@ export interface ChangeEntry extends Omit<ChangeRow, 'changeId'> {
 }
 
 /** How the workspace stood when the turn began; by path, the text of a file as far as it was kept. */
-type StartTable = Map<string, { size: number; text: string | null }>;
+type StartTable = Map<string, { size: number; text: string | null; digest?: string }>;
+
+/** In another encoding than UTF-8 different bytes can read as the same text. */
+interface KeptText {
+  text: string;
+  digest: string;
+}
 
 export interface StartedSnapshot {
   ok: true;
@@ -121,7 +127,7 @@ async function keepTexts(
     await rest();
     const read = readTextInside(workspace, relPath, maxFileBytes);
     if (!read.ok) continue;
-    table.set(relPath, { size, text: read.text });
+    table.set(relPath, { size, text: read.text, digest: read.digest });
     kept.textCount++;
     kept.bytes += size;
   }
@@ -170,21 +176,20 @@ function compareFile(
   const named = { relPath, kind, add: 0, del: 0, sizeBefore, sizeAfter: size, before: null, after: null };
   if (!isTextKind(kind)) return { ...named, status: 'binary' };
   const read = readTextInside(workspace, relPath, limits.maxFileBytes);
+  if (read.ok && read.digest === known?.digest) return null; // only the file's time has changed
   if (read.ok) return compareTexts(named, known?.text ?? null, read.text, round, limits);
   if (read.code === 'too_large') return { ...named, status: 'too_large' };
   round.warnings.add(`有一个文件改后读不出来（${read.code}），已跳过`);
   return null;
 }
 
-/** Null when only the file's time has changed. */
 function compareTexts(
   named: Omit<ChangeEntry, 'status'>,
   before: string | null,
   after: string,
   round: Round,
   { maxRoundBytes }: Limits,
-): ChangeEntry | null {
-  if (before === after) return null;
+): ChangeEntry {
   const sizeAfter = Buffer.byteLength(after);
   const bytes = sizeAfter + Buffer.byteLength(before ?? '');
   if (round.bytes + bytes > maxRoundBytes) {
@@ -196,11 +201,12 @@ function compareTexts(
   return { ...named, status, ...countChanges(before ?? '', after), sizeAfter, before, after };
 }
 
-function readTextInside(workspace: string, relPath: string, maxBytes: number): { ok: true; text: string } | Rejection {
+function readTextInside(workspace: string, relPath: string, maxBytes: number): ({ ok: true } & KeptText) | Rejection {
   const check = checkArtifactFile({ workspace, candidate: relPath, maxBytes });
   if (!check.ok) return check;
   try {
-    return { ok: true, text: fs.readFileSync(check.realPath, 'utf8') };
+    const bytes = fs.readFileSync(check.realPath);
+    return { ok: true, text: bytes.toString('utf8'), digest: sha256(bytes) };
   } catch {
     return unreadable();
   }

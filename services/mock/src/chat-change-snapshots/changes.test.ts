@@ -53,17 +53,19 @@ test('a diff of large texts stays small and keeps its counts', () => {
 
 test('the texts of changed files are kept as far as they can be compared', async (t) => {
   const workspace = tempDir(t);
-  const write = (name: string, text: string) => fs.writeFileSync(path.join(workspace, name), text);
+  const write = (name: string, text: string | Buffer) => fs.writeFileSync(path.join(workspace, name), text);
   const large = 'x'.repeat(300 << 10);
   write('touched.md', 'same');
   write('shrinks.md', large);
   write('grows.md', 'small');
+  write('valves.csv', Buffer.from('V1,\xbf\xaa\n', 'latin1')); // 开 and then 关, as Chinese spreadsheets save them
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
   await texts.start(await files.start());
   fs.utimesSync(path.join(workspace, 'touched.md'), 1, 1);
   write('shrinks.md', 'a\nb\n');
   write('grows.md', large);
+  write('valves.csv', Buffer.from('V1,\xb9\xd8\n', 'latin1'));
   write('new.md', '');
   write('new.log', 'no type that is compared');
   const found = (await texts.stop(await files.stop())).files;
@@ -73,6 +75,7 @@ test('the texts of changed files are kept as far as they can be compared', async
   assert.deepEqual(named('new.log'), []);
   assert.deepEqual(named('shrinks.md'), [['modified', 2, 0, large.length, null]]);
   assert.deepEqual(named('grows.md'), [['too_large', 0, 0, 5, null]]);
+  assert.deepEqual(named('valves.csv'), [['modified', 0, 0, 6, 'V1,\ufffd\ufffd\n']]);
   assert.deepEqual(named('new.md'), [['added', 0, 0, null, null]]);
 });
 
