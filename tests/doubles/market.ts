@@ -6,6 +6,10 @@ import { asRecord, compareVersions, newId, Refusal, textOf } from '#common';
 import { isValidAppId, isValidVersion, type PackageManifest, validateManifest } from '#contracts/manifest';
 import { answer, createService, type RouteContext, route } from '#server';
 import { serve } from '../support.ts';
+import type { DataServiceDouble } from './data-service.ts';
+import type { EnvironmentsDouble } from './environments.ts';
+import { marketEnvironments } from './market-environments.ts';
+import { createMarketKeys, type MarketKeys } from './market-keys.ts';
 
 /**
  * Stands for the app market as far as developers, uploads, reviews and downloads go. It keeps the market's rules: who
@@ -16,7 +20,7 @@ export interface MarketDouble {
   /** The public key of its signatures, as PEM text. */
   trustKey: string;
   /** Signed-in accounts by their token. */
-  accounts: Map<string, { email: string; developer: boolean }>;
+  accounts: Map<string, MarketAccount>;
   versions: MarketVersion[];
   /** `GET /market/api/v1/apps/pump-a` and so on, oldest first. */
   requests: string[];
@@ -28,6 +32,21 @@ export interface MarketDouble {
   decide(appId: string, version: string, decision: 'approve' | 'reject'): void;
   /** Ends all developer sessions. */
   endSessions(): void;
+  /** Requests for data keys, and what approvers do with them. */
+  keys: MarketKeys;
+}
+
+export interface MarketAccount {
+  email: string;
+  developer: boolean;
+  /** Its right to environments; none when not given. */
+  env?: 'viewer' | 'admin';
+}
+
+/** The services behind the market. Without them it says that they aren't set up. */
+export interface MarketServices {
+  data?: DataServiceDouble;
+  environments?: EnvironmentsDouble;
 }
 
 export interface MarketVersion {
@@ -49,22 +68,39 @@ const STATUS: Record<string, number> = {
   unauthorized: 401,
   user_login_required: 401,
   bad_credentials: 401,
+  login_required: 401,
+  app_mismatch: 403,
+  approval_required: 403,
   dev_forbidden: 403,
+  env_readonly: 403,
+  key_not_found: 403,
+  key_revoked: 403,
   not_owner: 403,
   not_published: 403,
   not_found: 404,
   app_not_found: 404,
   artifact_not_found: 404,
   artifact_missing_native: 404,
+  env_not_found: 404,
+  env_request_not_found: 404,
+  request_not_found: 404,
+  unknown_action: 404,
   app_id_taken: 409,
   app_published: 409,
   illegal_transition: 409,
+  not_abandonable: 409,
+  not_pending: 409,
+  not_resubmittable: 409,
+  request_not_pending: 409,
   version_locked: 409,
   version_not_increasing: 409,
+  env_unreachable: 502,
+  data_not_configured: 503,
+  env_not_configured: 503,
 };
 const byVersion = compareVersions('text');
 
-export async function startMarket(t: TestContext): Promise<MarketDouble> {
+export async function startMarket(t: TestContext, services: MarketServices = {}): Promise<MarketDouble> {
   const keys = generateKeyPair();
   const key = createPrivateKey(keys.privatePem);
   const sessions = new Map<string, string>();
@@ -83,6 +119,7 @@ export async function startMarket(t: TestContext): Promise<MarketDouble> {
       found.reviews.push({ action: decision });
     },
     endSessions: () => sessions.clear(),
+    keys: undefined as unknown as MarketKeys, // needs to know who asks
   };
 
   const versionsOf = (appId: string) =>
@@ -98,6 +135,16 @@ export async function startMarket(t: TestContext): Promise<MarketDouble> {
     if (email) return email;
     throw new Refusal('unauthorized', '未登录（开发者入口 /market/dev/）');
   };
+  const identities = {
+    account: ({ req }: RouteContext) => {
+      const found = account(req);
+      if (found) return found;
+      throw new Refusal('unauthorized', '请先登录Tarnello 账号（或由管理员调用）');
+    },
+    developer,
+    ownerOf: (appId: string) => versionsOf(appId)[0]?.owner,
+  };
+  market.keys = createMarketKeys(identities, services.data);
   const signIn = (email: string, created: boolean) => {
     const token = newId('', 32);
     sessions.set(token, email);
@@ -170,6 +217,8 @@ export async function startMarket(t: TestContext): Promise<MarketDouble> {
       return false;
     },
     routes: [
+      ...market.keys.routes,
+      ...marketEnvironments(identities, services.environments),
       route('POST', '/market/api/v1/dev/sso', {}, ({ req }) => {
         const asking = account(req);
         if (!asking) throw new Refusal('user_login_required', '请先在客户端登录');

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
-import { type MarketDouble, startMarket } from '#tests/doubles/market';
+import { type MarketDouble, type MarketServices, startMarket } from '#tests/doubles/market';
 import { startGateway, type TestGateway } from '#tests/gateway';
 
 /** Writes an app as the agent does: files in a folder of the workspace, which it gives back. */
@@ -26,8 +26,9 @@ export function readJsonIn(gateway: Pick<TestGateway, 'workspace'>, app: string,
 export async function startPublisher(
   t: TestContext,
   env: Record<string, string> = {},
+  services: MarketServices = {},
 ): Promise<{ gateway: TestGateway; market: MarketDouble; signIn(email: string): void }> {
-  const market = await startMarket(t);
+  const market = await startMarket(t, services);
   const gateway = await startGateway(t, { MARKET_BASE: market.url, ...env });
   const signIn = (email: string) => {
     market.accounts.set(`token-of-${email}`, { email, developer: true });

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { describeError, isRecord, Refusal, recordsIn, replaceJson, sha256 } from '#common';
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
 import { MarketRefusal } from '../../market/refusal.ts';
-import { appNamed, type WorkspaceApp } from '../folders.ts';
+import { appNamed, inTurn, type WorkspaceApp } from '../folders.ts';
 import { manifestStore } from '../identity.ts';
 import { dataKeyStatus } from './key-status.ts';
 import { invalidateAppTokens } from './tokens.ts';
@@ -31,18 +31,22 @@ export async function writeKeyBack(name: string): Promise<WriteBack> {
   if (status !== 'approved' || !keyId) return { written: false, reason: status || 'not_approved', status, keyId };
   if (!KEY_ID_RE.test(keyId)) return { written: false, reason: 'bad_key_id', status, keyId };
   if (keyId === localKeyId) return { written: false, reason: 'already', status, keyId, request };
+  await inTurn(appNamed(name), () => write(name, keyId, found));
+  return { written: true, status, keyId, request };
+}
+
+function write(name: string, keyId: string, found: DataKeyStatus): void {
   const app = appNamed(name); // it may have been deleted while the market was thinking
   try {
-    write(app, keyId, found);
+    writeFiles(app, keyId, found);
   } catch (error) {
     throw new Refusal('write_failed', `写入 app.json 失败：${describeError(error)}`);
   }
   invalidateAppTokens(app.name);
-  return { written: true, status, keyId, request };
 }
 
 /** `app.json` comes last: once it names the key, nobody writes the rest any more. */
-function write(app: WorkspaceApp, keyId: string, { appId, key, grant, request }: DataKeyStatus): void {
+function writeFiles(app: WorkspaceApp, keyId: string, { appId, key, grant, request }: DataKeyStatus): void {
   const manifest = path.join(app.folder, 'app.json');
   if (fs.existsSync(manifest)) fs.copyFileSync(manifest, `${manifest}.bak-${Date.now()}`);
   const approval = {
