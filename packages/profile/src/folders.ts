@@ -18,10 +18,26 @@ export function userDataRoot(): string {
 export function readWorkspaceDir(): string {
   const named = process.env.DAVUDOV_WORKSPACE;
   if (named && ensureFolder(named)) return path.resolve(named);
-  const { path: chosen } = readJson<Record<string, unknown>>(installPath('config', 'workspace.json'), {}, isRecord);
-  if (textOf(chosen) && fs.existsSync(textOf(chosen))) return path.resolve(textOf(chosen));
-  const usual = path.join(os.homedir(), 'DavudovTarnello', 'workspace');
+  const chosen = chosenWorkspace();
+  if (chosen && fs.existsSync(chosen)) return path.resolve(chosen);
+  const usual = usualWorkspace();
   return ensureFolder(usual) ? usual : installRoot();
+}
+
+/**
+ * Whether the folder is there that was named or chosen for the agent's work. It may lie on a drive that is not plugged
+ * in; the agent then works elsewhere.
+ */
+export function isWorkspaceThere(): boolean {
+  return fs.existsSync(process.env.DAVUDOV_WORKSPACE || chosenWorkspace() || usualWorkspace());
+}
+
+function chosenWorkspace(): string {
+  return textOf(readJson<Record<string, unknown>>(installPath('config', 'workspace.json'), {}, isRecord).path);
+}
+
+function usualWorkspace(): string {
+  return path.join(os.homedir(), 'DavudovTarnello', 'workspace');
 }
 
 /** Where the agent runtime that this client starts keeps its sessions and its own settings. */

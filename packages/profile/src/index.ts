@@ -1,6 +1,13 @@
 // Whose client this is: its services, its brand, its folders and the market account signed in to.
 export { brandCssVars, brandFile, DEFAULT_BRAND, readBrand, saveBrand, validateBrand } from './brand.ts';
-export { agentHome, ensureFolder, readWorkspaceDir, USER_DATA_APP_DIR, userDataRoot } from './folders.ts';
+export {
+  agentHome,
+  ensureFolder,
+  isWorkspaceThere,
+  readWorkspaceDir,
+  USER_DATA_APP_DIR,
+  userDataRoot,
+} from './folders.ts';
 export {
   installMarketSessionFile,
   marketSessionFile,

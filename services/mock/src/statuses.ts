@@ -86,6 +86,7 @@ export const STATUSES: Record<string, number> = {
   uninstall_failed: 500,
   unsupported_type: 415,
   version_exists: 409,
+  workspace_missing: 503,
   write_failed: 500,
   wrong_credentials: 401,
 };

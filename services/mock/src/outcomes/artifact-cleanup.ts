@@ -1,13 +1,28 @@
-import { breather } from '#common';
+import { breather, Refusal, textOf } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { CleanupReport } from '#contracts/outcomes';
+import { isWorkspaceThere } from '#profile';
 import { checkArtifactFile, type RejectionCode } from '../chat-artifacts.ts';
-import { type ChatStore, knownSessionMessages, requireChatStore, sessionMessages } from '../store/index.ts';
+import {
+  type ChatStore,
+  knownSessionMessages,
+  requireChatStore,
+  sessionMessages,
+  unknownSession,
+} from '../store/index.ts';
 
 const SESSIONS_MAX = 500;
 
-/** Removes records whose files are gone or can't be read, from one session or from the newest ones. No file is touched. */
-export async function cleanUpArtifacts(sessionId: string): Promise<CleanupReport> {
+/**
+ * Removes records whose files are gone or can't be read, from the session that is named or, when none is, from the
+ * newest ones. No file is touched.
+ */
+export async function cleanUpArtifacts(named: unknown): Promise<CleanupReport> {
+  if (typeof (named ?? '') !== 'string') throw unknownSession(); // it must not pass for no name at all
+  const sessionId = textOf(named);
+  if (!isWorkspaceThere()) {
+    throw new Refusal('workspace_missing', '工作区文件夹现在不在（所在的磁盘可能没有连上），没有清理任何记录');
+  }
   const store = await requireChatStore('POST /artifacts/cleanup');
   const sessions = sessionId ? [sessionId] : await listedSessions(store);
   const report: CleanupReport = {

@@ -186,3 +186,27 @@ test('a clean-up forgets records without a file and leaves the others their ids'
   const unknown = await gateway.send('POST', '/artifacts/cleanup', { sessionId: 'session-2' });
   assert.deepEqual([unknown.status, unknown.body.code], [404, 'session_not_found']);
 });
+
+test('a clean-up forgets nothing while the workspace is away, nor of all sessions by mistake', async (t) => {
+  const { gateway, store, keep, file } = await startStored(t);
+  file('a.md');
+  const ids = await keep('a.md');
+  const cleanUp = async (sessionId?: unknown) => {
+    const { status, body } = await gateway.send('POST', '/artifacts/cleanup', { sessionId });
+    return [status, body.code];
+  };
+  const away = `${gateway.workspace}-away`;
+  fs.renameSync(gateway.workspace, away);
+  assert.deepEqual(await cleanUp('session-1'), [503, 'workspace_missing']);
+  assert.deepEqual(await cleanUp(), [503, 'workspace_missing']);
+  fs.renameSync(away, gateway.workspace);
+  fs.rmSync(path.join(gateway.workspace, 'a.md'));
+  for (const wrong of [['session-1'], { id: 'session-1' }, true]) {
+    assert.deepEqual(await cleanUp(wrong), [404, 'session_not_found']);
+  }
+  const [message] = await store.getMessages('session-1');
+  assert.deepEqual(
+    message!.artifacts.map(({ id }) => id),
+    ids,
+  );
+});

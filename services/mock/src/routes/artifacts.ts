@@ -22,9 +22,7 @@ export const routes = routeGroup({ envelope: bareForm }, [
   route('GET', '/artifacts/:id/content', { raw: true }, download),
   route('GET', '/artifacts/:id/preview', { raw: true }, preview),
   route('GET', '/artifacts/:id/locate', { caller: desktopHost }, locate),
-  route('POST', '/artifacts/cleanup', { envelope: reasonCodeForm }, ({ body }) =>
-    cleanUpArtifacts(textOf(body?.sessionId)),
-  ),
+  route('POST', '/artifacts/cleanup', { envelope: reasonCodeForm }, ({ body }) => cleanUpArtifacts(body?.sessionId)),
 ]);
 
 async function download(ctx: RouteContext): Promise<void> {

@@ -70,7 +70,11 @@ export async function sessionMessages(store: ChatStore, sessionId: string, limit
 export async function knownSessionMessages(store: ChatStore, sessionId: string, limit?: number): Promise<MessageRow[]> {
   const messages = await sessionMessages(store, sessionId, limit);
   if (messages.length || (await store.getSession(sessionId).catch(() => null))) return messages;
-  throw new Refusal('session_not_found', '这个会话不存在（可能已被删除）');
+  throw unknownSession();
+}
+
+export function unknownSession(): Refusal {
+  return new Refusal('session_not_found', '这个会话不存在（可能已被删除）');
 }
 
 /** What `use` gives of the open store; null when there is none or `use` fails, after a warning that says so. */
