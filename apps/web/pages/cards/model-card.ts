@@ -1,0 +1,193 @@
+import { html, render } from 'lit';
+import type { KeyView, ModelList, RuntimeSettings } from '#contracts/settings';
+import { confirm, type Reply, tellShell, whileBusy } from '#kit';
+import { $ } from '../client/index.ts';
+import { chooseModel, modelList, runtimeSettings, saveRuntimeSettings, testModel } from '../data/models.ts';
+
+const UNREACHABLE = '读取模型配置失败：本机服务未响应';
+
+const KEY_SOURCES: Record<string, string> = {
+  config: '本机 config/model.json',
+  env: '环境变量 DEEPSEEK_API_KEY',
+  machine: '本机 DSH 密钥（~/.dsh/secrets/deepseek.key）',
+};
+
+const field = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id);
+
+let mounted = false;
+
+/** Puts the card into the page's `modelCard` and fills it. False on a page that has no place for it. */
+export function initModelCard(): boolean {
+  const host = document.getElementById('modelCard');
+  if (!host) return false;
+  if (!mounted) render(card(), host);
+  mounted = true;
+  refreshModelCard().catch(() => say(UNREACHABLE, 'bad'));
+  return true;
+}
+
+/** Fills the form with what the gateway has now. Fails when the gateway can't be reached. */
+export async function refreshModelCard(): Promise<void> {
+  await refill(() => true);
+}
+
+async function refill(wanted: (id: string) => boolean): Promise<void> {
+  const [models, settings] = await Promise.all([modelList(), runtimeSettings()]);
+  if (models.error || settings.error) throw new Error(UNREACHABLE);
+  const now: Partial<RuntimeSettings> = settings.data ?? {};
+  const values = {
+    providerSel: now.provider || 'deepseek-official',
+    baseUrl: now.baseUrl || '',
+    stallSec: String(now.stallSeconds || 120),
+    retries: String(now.retries || 3),
+  };
+  for (const [id, value] of Object.entries(values)) {
+    if (!wanted(id)) continue;
+    field(id).value = value;
+    field(id).dataset.filled = value;
+  }
+  showModels(models.data, now.model);
+  showKey(now);
+}
+
+/** What was changed and not saved yet. */
+function isEdited(id: string): boolean {
+  return field(id).value !== field(id).dataset.filled;
+}
+
+function showModels(list: ModelList | undefined, stored = ''): void {
+  const models = list?.models ?? [];
+  const options = models.map(({ id, label }) => new Option(label || id, id));
+  if (!options.length) options.push(new Option('（读不到模型列表，先点「测试连接」）', ''));
+  const current = list?.current || stored;
+  if (!options.some(({ value }) => value === current)) options.push(new Option(current, current));
+  field('modelSel').replaceChildren(...options);
+  field('modelSel').value = current;
+}
+
+function showKey({ hasApiKey, maskedKey, keySource = '' as KeyView['keySource'] }: Partial<RuntimeSettings>): void {
+  const key = $<HTMLInputElement>('apiKey');
+  key.placeholder = hasApiKey ? `已保存：${maskedKey || '****'}（留空不改）` : '未配置，请填写';
+  const source = KEY_SOURCES[keySource] || keySource || '本机已保存';
+  $('keySourceHint').textContent = hasApiKey ? `来源：${source}` : '未配置（对话需要 Key）';
+  const badge = document.getElementById('modelBadge');
+  if (badge) {
+    badge.textContent = hasApiKey ? '密钥已配置' : '尚未配置密钥';
+    badge.className = `tag ${hasApiKey ? 'ok' : 'bad'}`;
+  }
+  const notice = document.getElementById('keyNotice');
+  if (notice) notice.hidden = Boolean(hasApiKey);
+}
+
+async function saveRuntimeCfg(): Promise<void> {
+  const apiKey = field('apiKey').value.trim();
+  const reply = await saveRuntimeSettings({
+    provider: field('providerSel').value,
+    model: field('modelSel').value,
+    baseUrl: field('baseUrl').value.trim(),
+    stallSeconds: Number(field('stallSec').value) || 120,
+    retries: Number(field('retries').value) || 3,
+    ...(apiKey && { apiKey }),
+  });
+  if (reply.status !== 200) return say(failure('保存', reply), 'bad');
+  field('apiKey').value = '';
+  changed('已保存，下一次对话生效');
+}
+
+/** Tests what is stored, not what stands in the form; people expect the latter. */
+async function testRuntimeCfg(): Promise<void> {
+  say('正在测试…');
+  const unsaved = field('apiKey').value.trim() || ['providerSel', 'baseUrl'].some(isEdited);
+  const more = unsaved ? '（测的是已保存的配置，改动要先点「保存」）' : '';
+  const reply = await testModel();
+  const { data } = reply;
+  if (!data) return say(failure('连接', reply) + more, 'bad');
+  if (data.ok) say(`连接正常，可用模型 ${data.models} 个${more}`, 'ok');
+  else say(`连接失败：${data.error || `HTTP ${data.status}`}${more}`, 'bad');
+}
+
+async function clearSavedKey(): Promise<void> {
+  const sure = await confirm({
+    title: '清除密钥',
+    text: '清除本机保存的模型 API Key？',
+    more: '（只清 config/model.json，不影响工程与服务配置；环境变量/本机 DSH 密钥仍可能作为兜底）',
+    action: '清除',
+    danger: true,
+  });
+  if (!sure) return;
+  say('正在清除…');
+  const reply = await saveRuntimeSettings({ apiKey: '' });
+  if (reply.status !== 200) return say(failure('清除', reply), 'bad');
+  field('apiKey').value = '';
+  const from = reply.data?.keySource === 'env' ? '环境变量' : '本机 DSH 密钥';
+  const rest = reply.data?.hasApiKey ? `；当前仍从 ${from} 读取` : '，当前未配置 Key';
+  changed(`本机保存的 Key 已清除${rest}`);
+}
+
+async function switchModel(): Promise<void> {
+  const reply = await chooseModel(field('modelSel').value);
+  if (reply.status !== 200) return say(failure('保存', reply), 'bad');
+  changed('模型已保存，下次对话生效', (id) => !isEdited(id)); // an address may just have been typed beside it
+}
+
+function changed(text: string, wanted: (id: string) => boolean = () => true): void {
+  say(text, 'ok');
+  tellShell({ type: 'davudov:config-changed' });
+  refill(wanted).catch(() => say(UNREACHABLE, 'bad'));
+}
+
+function failure(what: string, { status, message }: Reply<unknown>): string {
+  return `${what}失败：${status === 0 ? '本机服务未响应' : message || `HTTP ${status}`}`;
+}
+
+function say(text: string, tone: 'ok' | 'bad' | '' = ''): void {
+  $('cfgMsg').textContent = text;
+  $('cfgMsg').className = tone;
+}
+
+function card() {
+  return html`<h2>模型与密钥</h2>
+    <div class="model-form">
+      <label for="providerSel">服务商</label>
+      <select id="providerSel">
+        <option value="deepseek-official">DeepSeek 官方</option>
+        <option value="custom">自建 / 内网 OpenAI 兼容</option>
+      </select>
+      <label for="modelSel">模型</label>
+      <select id="modelSel" @change=${switchModel}>
+        <option value="">加载中…</option>
+      </select>
+      <label for="apiKey">API Key</label>
+      <div>
+        <input id="apiKey" type="password" autocomplete="off" placeholder="留空 = 不改动已保存的密钥">
+        <span class="hint" id="keySourceHint"></span>
+      </div>
+      <label for="baseUrl">接口地址</label>
+      <input
+        id="baseUrl"
+        autocomplete="off"
+        spellcheck="false"
+        placeholder="DeepSeek 官方留空即可（内部走 /anthropic）；自建端点填到 /anthropic 这一级"
+      >
+      <label for="stallSec">卡死判定</label>
+      <div class="row"><input id="stallSec" type="number" min="15" max="1800"> 秒无输出才中止（不是总时长）</div>
+      <label for="retries">自动重试</label>
+      <div class="row"><input id="retries" type="number" min="1" max="5"> 次（网络/限流/网关错误时）</div>
+    </div>
+    <div class="model-actions">
+      <button type="button" class="primary" id="cfgSave" @click=${whileBusy(saveRuntimeCfg)}>保存</button>
+      <button type="button" id="cfgTest" @click=${whileBusy(testRuntimeCfg)}>测试连接</button>
+      <button
+        type="button"
+        class="quiet"
+        id="cfgClearKey"
+        title="只清除本机保存的密钥，不影响工程配置"
+        @click=${clearSavedKey}
+      >清除密钥</button>
+      <span id="cfgMsg" role="status"></span>
+    </div>
+    <p class="hint">
+      密钥只写入本机的 <code>config/model.json</code>，接口只返回掩码，不会明文显示。换模型或接口地址后，<b>下一次对话生效</b>。「测试连接」先用当前密钥探一次
+      <code>/models</code>。
+    </p>`;
+}
