@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import {
   appendLine,
   countWithin,
+  cutMiddle,
   cutPoints,
   cutUnits,
   eachTextLineBackwards,
@@ -100,6 +101,8 @@ test('text is never cut through a character', () => {
   assert.equal(cutPoints('𠮷野家', 2, '…'), '𠮷野…');
   assert.equal(cutUnits('a𠮷b', 2), 'a');
   assert.equal(cutUnits('a𠮷b', 3), 'a𠮷');
+  assert.equal(cutMiddle('𠮷bc𠮷', 6, '…'), '𠮷bc𠮷');
+  assert.equal(cutMiddle('a𠮷b-c𠮷d', 4, '…'), 'a…d');
 });
 
 test('a child with its own children ends at its time limit', async () => {
@@ -135,6 +138,19 @@ test('a child has ended with its own process, whatever it left running', async (
 test('a child that writes without end is stopped at its limit when the caller wants that', async () => {
   const result = await runChild('yes', [], { maxOutput: 100, stopAtMax: true });
   assert.deepEqual([result.stopped, result.timedOut, result.stdout.length], [true, false, 100]);
+});
+
+test('of a long output the beginning and the end stay', async () => {
+  const cases: [number, string][] = [
+    [9, '123456789'],
+    [8, '1234\n…\n6789'],
+    [4, '12\n…\n89'],
+  ];
+  for (const command of ['printf 123456789', 'for n in 1 2 3 4 5 6 7 8 9; do printf $n; sleep 0.01; done']) {
+    for (const [maxOutput, expected] of cases) {
+      assert.equal((await runChild('sh', ['-c', command], { maxOutput })).stdout, expected);
+    }
+  }
 });
 
 test('lines end at line feeds alone, wherever the stream was cut', () => {

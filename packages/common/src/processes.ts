@@ -8,9 +8,9 @@ export interface ChildOptions {
   env?: NodeJS.ProcessEnv;
   input?: string;
   timeoutMs?: number;
-  /** Bytes kept of each output stream; what comes after is dropped. */
+  /** Bytes kept of each output stream. Of a longer one the beginning and the end stay, with a line "…" between them. */
   maxOutput?: number;
-  /** Ends the child as soon as it writes more than that. */
+  /** Ends the child as soon as it writes more than that; the beginning stays. */
   stopAtMax?: boolean;
   signal?: AbortSignal;
 }
@@ -60,7 +60,7 @@ function resultOf(child: ChildProcess, options: ChildOptions): Promise<ChildResu
     }, timeoutMs);
     options.signal?.addEventListener('abort', stop, { once: true });
     if (options.signal?.aborted) stop();
-    const onFull = options.stopAtMax ? stop : () => {};
+    const onFull = options.stopAtMax ? stop : undefined;
     const stdout = collect(child.stdout, maxOutput, onFull);
     const stderr = collect(child.stderr, maxOutput, onFull);
     let error = '';
@@ -84,17 +84,26 @@ function resultOf(child: ChildProcess, options: ChildOptions): Promise<ChildResu
 }
 
 /** Keeps what a stream brings until it is asked for; after that, what a program left running still writes is dropped. */
-function collect(stream: Readable | null, max: number, onFull: () => void): () => string {
-  const chunks: Buffer[] = [];
-  let size = 0;
+function collect(stream: Readable | null, max: number, onFull?: () => void): () => string {
+  const most = onFull ? max : Math.ceil(max / 2); // of the beginning, and as much of the end
+  const beginning: Buffer[] = [];
+  const end: Buffer[] = [];
+  let [size, endSize] = [0, 0];
   stream?.on('data', (chunk: Buffer) => {
-    if (size < max) chunks.push(chunk.subarray(0, max - size));
+    const room = Math.max(0, most - size);
     size += chunk.length;
-    if (size > max) onFull();
+    if (room) beginning.push(chunk.subarray(0, room));
+    if (size > max) onFull?.();
+    if (onFull || chunk.length <= room) return;
+    end.push(chunk.subarray(room));
+    endSize += chunk.length - room;
+    while (endSize - end[0]!.length >= most) endSize -= end.shift()!.length;
   });
   return () => {
     stream?.removeAllListeners('data').resume();
-    return Buffer.concat(chunks).toString('utf8');
+    const whole = size <= max || onFull;
+    if (whole) return Buffer.concat([...beginning, ...end]).toString('utf8');
+    return `${Buffer.concat(beginning)}\n…\n${Buffer.concat(end).subarray(-most)}`;
   };
 }
 

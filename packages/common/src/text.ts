@@ -76,3 +76,12 @@ export function cutUnits(text: string, max: number, mark = ''): string {
   const halved = last >= 0xd800 && last <= 0xdbff;
   return text.slice(0, halved ? max - 1 : max) + mark;
 }
+
+/** The beginning and the end of a text of more than `max` UTF-16 units, with `mark` between them. */
+export function cutMiddle(text: string, max: number, mark: string): string {
+  if (text.length <= max) return text;
+  const half = Math.floor(max / 2);
+  const from = text.length - half;
+  const halved = text.charCodeAt(from) >= 0xdc00 && text.charCodeAt(from) <= 0xdfff;
+  return cutUnits(text, half, mark) + text.slice(halved ? from + 1 : from);
+}
