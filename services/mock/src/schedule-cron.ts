@@ -11,4 +11,4 @@ export {
   parseSchedule,
   type ScheduleRule,
 } from './schedules/expressions.ts';
-export { formatAt, nextRun, zonedParts, zonedToUtc } from './schedules/next-run.ts';
+export { formatAt, isTimeZone, nextRun, zonedParts, zonedToUtc } from './schedules/next-run.ts';

@@ -16,6 +16,7 @@ import {
   tickOnce,
 } from './schedule-runner.ts';
 import { findSchedule, loadSchedules, newScheduleId, persistSchedules, resetScheduleCache } from './schedule-store.ts';
+import { taskView } from './schedules/tasks.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -78,25 +79,32 @@ test('a page counts as open for 45 seconds', (t) => {
   assert.equal(runnerState(NINE).lastPresenceSession, 'session-1');
 });
 
-test('of all runs that a task is behind, only the latest is caught up', (t) => {
-  const cases: [string, number, number][] = [
-    ['* * * * *', NINE - 90 * 24 * 60 * MINUTE, NINE],
-    ['0,1,2 8 * * *', NINE - 3 * 24 * 60 * MINUTE, NINE - 58 * MINUTE],
-    ['30 8 * * *', NINE - 30 * MINUTE, NINE - 30 * MINUTE],
+test('a task that is far behind is brought up to date over some ticks, and then runs once', (t) => {
+  begin(t, task({ expression: '* * * * *', nextAt: NINE - 44 * MINUTE, missed: { at: 5 } }));
+  const steps = [20, 20, 5].map((runs, i) => {
+    const { due } = tickOnce({ now: NINE + i, present: true });
+    assert.equal(due.length, runs);
+    return consumeDue().map(({ at, missed }) => [at, missed]);
+  });
+  const once = [
+    [NINE, false],
+    [5, true],
   ];
-  for (const [expression, nextAt, latest] of cases) {
-    begin(t, task({ expression, nextAt }));
-    tickOnce({ now: NINE, present: true });
-    const item = findSchedule('s1')!;
-    assert.deepEqual([item.pending, item.nextAt > NINE], [{ at: latest }, true], expression);
-  }
+  assert.deepEqual(steps, [[], [], once]);
+  assert.equal(findSchedule('s1')?.nextAt, NINE + MINUTE);
 });
 
-test('one task with a mistyped zone does not stop the others', (t) => {
-  begin(t, task({ timezone: 'Asia/Shangai', nextAt: NINE }));
+test('a task in an unknown time zone has no next run, says why, and stops no other', (t) => {
+  const places = [{ timezone: 'Asia/Shangai' }, { id: 's2' }];
+  begin(t, ...places.map((place) => task({ ...place, nextAt: NINE })));
   resetScheduleCache(); // as after a start
-  tickOnce({ now: NINE, present: true });
-  assert.equal(findSchedule('s1')?.timezone, 'Asia/Shanghai');
+  assert.deepEqual(
+    tickOnce({ now: NINE, present: true }).due.map(({ id }) => id),
+    ['s2'],
+  );
+  const { nextAt, nextText, timezone } = taskView(findSchedule('s1')!);
+  assert.deepEqual([nextAt, timezone], [0, 'Asia/Shangai']);
+  assert.match(nextText, /时区「Asia\/Shangai」不存在/);
 });
 
 test('a task without a next run catches nothing up', (t) => {
@@ -149,6 +157,7 @@ test('damaged members of a stored task take their defaults', (t) => {
     { ...some, id: 's3', kind: 'weekly', pending: { at: '5' }, missed: { at: 0 }, nextAt: 1e300, enabled: 0 },
     { ...some, id: 's4', kind: 'every', everyMinutes: 5000 },
     { ...some, id: 's5', prompt: ' ' },
+    { ...some, id: 's4' },
     7,
   ];
   fs.mkdirSync(path.dirname(file));
@@ -159,7 +168,12 @@ test('damaged members of a stored task take their defaults', (t) => {
   const none = { createdAt: 0, updatedAt: 0, nextAt: 0, anchorAt: 0 };
   assert.deepEqual(first, { ...every, ...none, name: 'x', prompt: 'p', kind: 'every', everyMinutes: 30 });
   assert.deepEqual([second?.kind, second?.pending, second?.missed, second?.nextAt], ['cron', { at: 5 }, null, 0]);
-  assert.deepEqual([third?.kind === 'every' && third.everyMinutes, rest], [1440, []]);
+  assert.equal(third?.kind === 'every' && third.everyMinutes, 1440);
+  assert.deepEqual(
+    rest.map(({ id }) => id),
+    ['s5'],
+    'a copied task gets an id of its own',
+  );
   persistSchedules({ items: loadSchedules().items.slice(0, 2) });
   assert.equal(newScheduleId(), 's4');
 });

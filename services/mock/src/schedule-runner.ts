@@ -4,6 +4,7 @@ import {
   type ExpressionError,
   everyRule,
   formatAt,
+  isTimeZone,
   nextRun,
   parseSchedule,
   type ScheduleRule,
@@ -18,6 +19,8 @@ import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedul
 /** How long a chat page counts as open after its last sign of life. */
 const PRESENCE_FRESH_MS = 45_000;
 const RESULT_MAX = 400;
+/** So many past times of a task are gone through at once; the next tick goes on. */
+const RUNS_A_TICK = 20;
 
 const NOTHING_SEEN = { lastPresenceAt: 0, lastPresenceSession: '', lastTickAt: 0, lastTickError: '' };
 let seen = { ...NOTHING_SEEN };
@@ -48,9 +51,11 @@ export function ruleOf(timing: ScheduleTiming): ScheduleRule | ExpressionError {
 
 /** The task's first run after a moment; 0 when there is none. */
 export function computeNextAt(item: ScheduleItem, after: number): number {
+  if (!isTimeZone(item.timezone)) return 0;
   return nextRun(ruleOf(item), after, item.timezone, { everyAnchorMs: item.anchorAt });
 }
 
+/** One time of a task that has come. */
 type Run = Pick<ScheduleItem, 'id' | 'name'> & { at: number };
 
 /** Looks at every task once, and tells the runs that have come due. */
@@ -60,52 +65,49 @@ export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}
   items: ScheduleItem[];
 } {
   const before = loadSchedules().items;
-  const items = before.map((item) => (item.enabled ? advance(item, now, present) : item));
+  const runs: Run[] = [];
+  const items = before.map((item) => (item.enabled ? advance(item, now, present, runs) : item));
   if (items.some((item, i) => item !== before[i])) persistSchedules({ items });
   seen.lastTickAt = now;
-  const runs = items
-    .filter((_, i) => before[i]!.enabled && isDue(before[i]!, now))
-    .map(({ id, name, lastRunAt: at }) => ({ id, name, at }));
   return { due: present ? runs : [], missed: present ? [] : runs, items };
 }
 
-function isDue({ nextAt }: ScheduleItem, now: number): boolean {
-  return nextAt > 0 && nextAt <= now;
-}
-
 /** Of several runs that have come due, only the latest waits: each of them is a turn that somebody pays for. */
-function advance(item: ScheduleItem, now: number, present: boolean): ScheduleItem {
+function advance(item: ScheduleItem, now: number, present: boolean, runs: Run[]): ScheduleItem {
   if (!item.nextAt) {
     const nextAt = computeNextAt(item, now);
     return nextAt ? { ...item, nextAt } : item;
   }
-  if (!isDue(item, now)) return item;
-  const at = latestRun(item, now);
   const status = present ? 'pending' : 'missed';
-  return { ...item, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(item, at) };
-}
-
-/** The last run that has come due, found by halving, so that a task that is months behind costs no more than others. */
-function latestRun(item: ScheduleItem, now: number): number {
-  let at = item.nextAt;
-  let quietFrom = now;
-  while (quietFrom - at >= 60_000) {
-    const middle = at + Math.floor((quietFrom - at) / 2);
-    const next = computeNextAt(item, middle);
-    if (next && next <= now) at = next;
-    else quietFrom = middle;
+  let next = item;
+  for (let n = 0; n < RUNS_A_TICK && isBehind(next, now); n++) {
+    const at = next.nextAt;
+    next = { ...next, [status]: { at }, lastStatus: status, lastRunAt: at, nextAt: computeNextAt(item, at) };
+    runs.push({ id: item.id, name: item.name, at });
   }
-  return at;
+  return next;
 }
 
-/** Hands out every waiting run, each exactly once. */
+/** Whether runs of the task have come due that no tick has looked at. */
+function isBehind({ enabled, nextAt }: ScheduleItem, now: number): boolean {
+  return enabled && nextAt > 0 && nextAt <= now;
+}
+
+/**
+ * Hands out every waiting run, each exactly once. A task that is still behind has to wait, or each tick that brings it
+ * nearer would start one more turn.
+ */
 export function consumeDue(): DueItem[] {
-  const { items } = loadSchedules();
-  const due = items.flatMap((item) => [
-    ...(item.pending ? [dueItem(item, item.pending.at, false)] : []),
-    ...(item.missed ? [dueItem(item, item.missed.at, true)] : []),
-  ]);
-  if (due.length) persistSchedules({ items: items.map((item) => ({ ...item, pending: null, missed: null })) });
+  const now = seen.lastTickAt || Date.now();
+  const due: DueItem[] = [];
+  const items = loadSchedules().items.map((item) => {
+    const { pending, missed } = item;
+    if (isBehind(item, now) || !(pending || missed)) return item;
+    if (pending) due.push(dueItem(item, pending.at, false));
+    if (missed) due.push(dueItem(item, missed.at, true));
+    return { ...item, pending: null, missed: null };
+  });
+  if (due.length) persistSchedules({ items });
   return due;
 }
 

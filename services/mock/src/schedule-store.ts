@@ -10,7 +10,7 @@ import {
   textOf,
 } from '#common';
 import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
-import { INTERVAL_MAX } from './schedule-cron.ts';
+import { INTERVAL_MAX, isTimeZone } from './schedule-cron.ts';
 
 export const MAX_ITEMS = 100;
 export const NAME_MAX = 120;
@@ -68,8 +68,12 @@ export function removeSchedule(id: string): { removed: boolean; doc: ScheduleDoc
 }
 
 export function newScheduleId(): string {
-  let number = loadSchedules().items.length + 1;
-  while (findSchedule(`s${number}`)) number++;
+  return freeId(loadSchedules().items.length, (id) => findSchedule(id) !== null);
+}
+
+function freeId(count: number, isTaken: (id: string) => boolean): string {
+  let number = count + 1;
+  while (isTaken(`s${number}`)) number++;
   return `s${number}`;
 }
 
@@ -90,7 +94,19 @@ function scheduleFile(): DocumentStore<ScheduleDocument> {
 function schedulesIn(found: unknown = { items: [] }): ScheduleDocument | null {
   if (!isRecord(found) || !Array.isArray(found.items)) return null;
   const items = found.items.map(normalizeItem).filter((item) => item !== null);
-  return { version: 1, updatedAt: textOf(found.updatedAt), items: items.slice(0, MAX_ITEMS) };
+  return { version: 1, updatedAt: textOf(found.updatedAt), items: withOwnIds(items.slice(0, MAX_ITEMS)) };
+}
+
+/** Who copies a task in the file may forget its id, and every change to one of the two would replace the other. */
+function withOwnIds(items: ScheduleItem[]): ScheduleItem[] {
+  const taken = new Set(items.map(({ id }) => id));
+  const seen = new Set<string>();
+  return items.map((item) => {
+    const id = seen.has(item.id) ? freeId(items.length, (id) => taken.has(id)) : item.id;
+    taken.add(id);
+    seen.add(id);
+    return { ...item, id };
+  });
 }
 
 /** A stored task with its damaged members set right; null when it lacks what makes it one. */
@@ -98,16 +114,17 @@ function normalizeItem(raw: unknown): ScheduleItem | null {
   if (!isRecord(raw)) return null;
   const [id, name, prompt] = [textOf(raw.id), cutUnits(textOf(raw.name), NAME_MAX), textOf(raw.prompt)];
   if (!id || !name || !prompt) return null;
+  const timezone = textOf(raw.timezone) || 'Asia/Shanghai';
   return {
     id,
     name,
     prompt,
     ...timingOf(raw),
-    timezone: knownZone(textOf(raw.timezone)),
+    timezone,
     enabled: raw.enabled !== false,
     createdAt: instantOf(raw.createdAt),
     updatedAt: instantOf(raw.updatedAt),
-    nextAt: instantOf(raw.nextAt),
+    nextAt: isTimeZone(timezone) ? instantOf(raw.nextAt) : 0,
     lastRunAt: instantOf(raw.lastRunAt),
     lastStatus: STATUSES.find((status) => status === raw.lastStatus) ?? '',
     lastResult: textOf(raw.lastResult),
@@ -115,15 +132,6 @@ function normalizeItem(raw: unknown): ScheduleItem | null {
     pending: waitingOf(raw.pending),
     missed: waitingOf(raw.missed),
   };
-}
-
-/** One task with a mistyped zone must not stop all others. */
-function knownZone(zone: string): string {
-  try {
-    return new Intl.DateTimeFormat('en', { timeZone: zone }).resolvedOptions().timeZone && zone;
-  } catch {
-    return 'Asia/Shanghai';
-  }
 }
 
 function timingOf({ kind, everyMinutes, expression }: Record<string, unknown>): ScheduleTiming {

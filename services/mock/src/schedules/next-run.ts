@@ -66,10 +66,18 @@ function runsOfChange(date: Temporal.PlainDate, { hours, minutes }: CronFields, 
   return times.flatMap((time) => readings.map((reading) => zonedToUtc(time, zone, reading))).sort((a, b) => a - b);
 }
 
-/** Such as "2026-12-10 09:00" on the zone's clock; empty for 0. */
+export function isTimeZone(zone: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat('en', { timeZone: zone }));
+  } catch {
+    return false;
+  }
+}
+
+/** Such as "2026-12-10 09:00" on the zone's clock, or on the usual one if there is no such zone; empty for 0. */
 export function formatAt(at: number, zone = USUAL_ZONE): string {
   if (!at) return '';
-  const { year, month, day, hour, minute } = zonedParts(at, zone);
+  const { year, month, day, hour, minute } = zonedParts(at, isTimeZone(zone) ? zone : USUAL_ZONE);
   const [mm, dd, hh, min] = [month, day, hour, minute].map((part) => String(part).padStart(2, '0'));
   return `${year}-${mm}-${dd} ${hh}:${min}`;
 }

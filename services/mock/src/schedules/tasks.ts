@@ -1,7 +1,7 @@
 import { installRoot, numberOf, Refusal, textOf } from '#common';
 import type { ScheduleCheck, ScheduleItem, ScheduleList, ScheduleTiming, ScheduleView } from '#contracts/schedules';
 import { readBuiltinConfig } from '#runtime';
-import { everyRule, formatAt, nextRun, parseSchedule } from '../schedule-cron.ts';
+import { everyRule, formatAt, isTimeZone, nextRun, parseSchedule } from '../schedule-cron.ts';
 import { computeNextAt, ruleOf, runnerState } from '../schedule-runner.ts';
 import {
   findSchedule,
@@ -53,7 +53,7 @@ export function taskView(item: ScheduleItem): ScheduleView {
     timezone: item.timezone,
     enabled: item.enabled,
     nextAt: item.nextAt,
-    nextText: formatAt(item.nextAt, item.timezone),
+    nextText: isTimeZone(item.timezone) ? formatAt(item.nextAt, item.timezone) : unknownZone(item),
     lastRunAt: item.lastRunAt,
     lastRunText: formatAt(item.lastRunAt, item.timezone),
     lastStatus: item.lastStatus,
@@ -61,6 +61,10 @@ export function taskView(item: ScheduleItem): ScheduleView {
     pendingAt: item.pending?.at ?? 0,
     missedAt: item.missed?.at ?? 0,
   };
+}
+
+function unknownZone({ timezone }: ScheduleItem): string {
+  return `无法计算：时区「${timezone}」不存在，重新保存这个任务即可改用设置里的时区`;
 }
 
 /** What a rule would do, for somebody who is still typing it. */
