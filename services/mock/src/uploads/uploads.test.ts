@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { replaceFile } from '#common';
 import { startGateway } from '#tests/gateway';
 import { setEnv, tempDir } from '#tests/support';
 import { storeUpload, UPLOAD_MAX_BYTES } from './uploads.ts';
@@ -71,6 +72,21 @@ test('what an attachment is, and how large it may be', async (t) => {
   assert.equal(await store({ dataBase64: most.toString('base64') }), 'file');
   const over = Buffer.concat([most, Buffer.alloc(1)]).toString('base64');
   assert.equal(await store({ dataBase64: over }), 'too_large: 25.0MB > 25MB');
+});
+
+test('a long name is cut to what file systems take, and one in Chinese keeps its extension', async (t) => {
+  setEnv(t, { DAVUDOV_WORKSPACE: tempDir(t) });
+  for (const [name, stored] of [
+    [`${'x'.repeat(90)}.png`, 'x'.repeat(80)],
+    [`${'泵'.repeat(74)}.png`, `${'泵'.repeat(65)}.png`],
+    [`${'😀'.repeat(38)}.png`, `${'😀'.repeat(38)}.png`],
+    ['泵'.repeat(80), '泵'.repeat(66)],
+  ] as const) {
+    const upload = await storeUpload({ name, mime: '', dataBase64: 'YQ==' });
+    assert.equal(upload.name, stored);
+    assert.ok(upload.path.endsWith(`-${stored}`));
+    replaceFile(`${upload.path}.ocr.txt`, 'the text of the picture');
+  }
 });
 
 test('a file that could not be written whole leaves nothing behind', async (t) => {

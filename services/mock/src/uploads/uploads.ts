@@ -7,6 +7,8 @@ import { readWorkspaceDir } from '#profile';
 export const UPLOAD_MAX_BYTES = 25 * 1024 * 1024;
 
 const NAME_MAX = 80;
+/** File systems allow 255; the time before the name and the names of what comes to lie beside the file need the rest. */
+const NAME_MAX_BYTES = 200;
 const FORBIDDEN = /[\\/:*?"<>|]/g;
 
 const uploadsDir = () => path.join(readWorkspaceDir(), 'uploads');
@@ -29,7 +31,7 @@ export async function storeUpload(file: { name: string; mime: string; dataBase64
   if (bytes.length > UPLOAD_MAX_BYTES) {
     throw new Refusal('too_large', `too_large: ${(bytes.length / 1_048_576).toFixed(1)}MB > 25MB`);
   }
-  const name = cutUnits((file.name || 'clip').trim().replace(FORBIDDEN, '_'), NAME_MAX);
+  const name = fitBytes(cutUnits((file.name || 'clip').trim().replace(FORBIDDEN, '_'), NAME_MAX));
   const mime = file.mime || 'application/octet-stream';
   try {
     const stored = await writeNew(uploadsDir(), name, bytes);
@@ -38,6 +40,14 @@ export async function storeUpload(file: { name: string; mime: string; dataBase64
   } catch (error) {
     throw new Refusal('write_failed', `write_failed: ${describeError(error)}`);
   }
+}
+
+/** Shortens a name that is long in bytes, as Chinese ones are, and keeps its extension. */
+function fitBytes(name: string): string {
+  const extension = /\.\w{1,8}$/.exec(name)?.[0] ?? '';
+  const stem = [...name.slice(0, name.length - extension.length)];
+  while (Buffer.byteLength(stem.join('')) > NAME_MAX_BYTES - extension.length) stem.pop();
+  return stem.join('') + extension;
 }
 
 /** Names the file by the second of its arrival, and counts on when that second already has one of its name. */
