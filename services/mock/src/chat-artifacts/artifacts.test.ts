@@ -41,7 +41,7 @@ test('a path is judged by where it really leads', (t) => {
   }
 });
 
-test('a file is listed once, with its latest contents, under the source that says most', async (t) => {
+test('a file is listed once for each of its contents, under the source that says most', async (t) => {
   const workspace = tempDir(t);
   setEnv(t, { DAVUDOV_WORKSPACE: workspace });
   const write = (name: string, text: string) => fs.writeFileSync(path.join(workspace, name), text);
@@ -61,13 +61,15 @@ test('a file is listed once, with its latest contents, under the source that say
   assert.equal((await collector.observePresent(present)).length, 2);
   assert.deepEqual(await collector.observePresent(present), []);
   write('a.md', '22');
-  assert.deepEqual(await observe(), ['a_7_1', 2, 'present']);
+  assert.deepEqual(await observe(), ['a_7_3', 2, 'write']);
   assert.deepEqual(
     collector.list().map(({ id, relPath, size, description }) => [id, relPath, size, description?.length]),
     [
-      ['a_7_2', 'b.md', 1, 200],
-      ['a_7_1', 'a.md', 2, undefined],
+      ['a_7_1', 'b.md', 1, 200],
+      ['a_7_2', 'a.md', 1, undefined],
+      ['a_7_3', 'a.md', 2, undefined],
     ],
+    'declared files come first and are numbered anew',
   );
   await collector.observePresent(tool('present', { files: Array(30).fill('/etc/secret.md') }));
   assert.deepEqual(
@@ -76,7 +78,7 @@ test('a file is listed once, with its latest contents, under the source that say
   );
   assert.equal(collector.rejected().length, 20);
   assert.ok(!JSON.stringify(collector.rejected()).includes('secret'), 'a declared path is nothing for a log');
-  assert.deepEqual([collector.finalize(0)[0]!.id, collector.finalize(57)[0]!.id], ['a_7_2', 'a_57_2']);
+  assert.deepEqual([collector.finalize(0)[0]!.id, collector.finalize(57)[0]!.id], ['a_7_1', 'a_57_1']);
 });
 
 test('a saved answer is bound to the turn in which it was saved, when it can be no other', () => {

@@ -19,7 +19,10 @@ export interface ArtifactCandidate {
 /** A declared path may be any path of this machine, which is nothing for a log: it is left out. */
 export type RejectedFile = Omit<Rejection, 'ok'> & { source: ArtifactSource; path?: string };
 
-/** Gathers the files of one turn. Whatever registers, rewrites or upgrades a file gives its record, for the page to show. */
+/**
+ * Gathers the files of one turn. Whatever registers or upgrades a file gives its record, for the page to show. The same
+ * path with other contents is a file of its own.
+ */
 export interface ArtifactCollector {
   /** A file that the agent wrote, or the full answer behind a shortened one. */
   observe(event: TurnEvent): Promise<ArtifactRecord | null>;
@@ -28,7 +31,7 @@ export interface ArtifactCollector {
   addSubagent(paths: string[]): Promise<ArtifactRecord[]>;
   /** Files that have been checked already. */
   addWorkspace(files: InspectedFile[]): ArtifactRecord[];
-  /** All files, declared ones first. Each keeps the id that it was first shown with, so that an open card stays right. */
+  /** All files, declared ones first, and numbered in this order: their ids may differ from those of the turn's events. */
   list(): ArtifactRecord[];
   /** The same under the id of the turn's answer, once that is known. */
   finalize(messageId: number): ArtifactRecord[];
@@ -96,15 +99,15 @@ export function createArtifactCollector(
   };
 }
 
-/** The files of a turn, each path once. */
+/** The files of a turn, each path once with the same contents. */
 function fileList(initialId = 0) {
-  /** By path, in the order of arrival. */
+  /** By path and digest, in the order of arrival. */
   const items = new Map<string, Item>();
   let messageId = initialId;
   let declarations = 0;
 
-  const recordOf = ({ file, source, description, arrival }: Item): ArtifactRecord => ({
-    id: `a_${messageId}_${arrival}`,
+  const recordOf = ({ file, source, description }: Item, number: number): ArtifactRecord => ({
+    id: `a_${messageId}_${number}`,
     ...file,
     source,
     ...(description ? { description } : {}),
@@ -117,25 +120,24 @@ function fileList(initialId = 0) {
       if (id > 0 && Number.isFinite(id)) messageId = id;
       return messageId;
     },
-    /** A file that is written again keeps its place: its id leads to the new contents, the old ones are gone. */
     register(file: InspectedFile, source: ArtifactSource, description = ''): ArtifactRecord[] {
-      const known = items.get(file.relPath);
-      const better = !known || ARTIFACT_SOURCE_PRIORITY[source] > ARTIFACT_SOURCE_PRIORITY[known.source];
-      if (!better && file.sha256 === known.file.sha256) return [];
+      const key = `${file.relPath}|${file.sha256}`;
+      const known = items.get(key);
+      if (known && ARTIFACT_SOURCE_PRIORITY[source] <= ARTIFACT_SOURCE_PRIORITY[known.source]) return [];
       const item: Item = {
         file,
-        source: better ? source : known.source,
+        source,
         description: description || (known?.description ?? ''),
         arrival: known?.arrival ?? items.size + 1,
-        declared: known?.declared || (source === 'present' ? ++declarations : 0),
+        declared: source === 'present' ? ++declarations : 0,
       };
-      items.set(file.relPath, item);
-      return [recordOf(item)];
+      items.set(key, item);
+      return [recordOf(item, item.arrival)];
     },
     list(): ArtifactRecord[] {
       const all = [...items.values()];
       const declared = all.filter((item) => item.declared).sort((a, b) => a.declared - b.declared);
-      return [...declared, ...all.filter((item) => !item.declared)].map(recordOf);
+      return [...declared, ...all.filter((item) => !item.declared)].map((item, i) => recordOf(item, i + 1));
     },
   };
 }

@@ -43,8 +43,8 @@ test('a turn hands over its files and what it changed in them', async (t) => {
     ['3', 'chart.png', 'workspace', undefined],
   ]);
   assert.deepEqual(named(artifacts!), [
-    ['2', 'out/data.csv', 'present', '数据'],
-    ['1', 'plan.md', 'write', undefined],
+    ['1', 'out/data.csv', 'present', '数据'],
+    ['2', 'plan.md', 'write', undefined],
     ['3', 'chart.png', 'workspace', undefined],
   ]);
   const replay = await gateway.get(`/sessions/${sessionId}`);
