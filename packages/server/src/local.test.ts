@@ -24,6 +24,12 @@ test('a page is told from the user, whatever it keeps to itself', () => {
     ['an app', { origin: 'http://localhost:18080' }, 'own-page', 'own-page'],
     ['its read', { referer: 'http://127.0.0.1:18080/apps/a/file' }, 'own-page', 'own-page'],
     ['its read without a referrer', { 'sec-fetch-site': 'same-origin' }, 'own-page', 'own-page'],
+    [
+      'an app that goes back in its frame',
+      { referer: 'http://127.0.0.1:18090/', 'sec-fetch-site': 'same-origin' },
+      'own-page',
+      'own-page',
+    ],
     ['its form without a referrer', { origin: 'null', 'sec-fetch-site': 'same-origin' }, 'own-page', 'own-page'],
     ['a website', { origin: 'https://a.example' }, 'website', 'website'],
     ['its picture', { referer: 'https://a.example/' }, 'website', 'website'],

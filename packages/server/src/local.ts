@@ -25,15 +25,17 @@ export function whoAsks(req: IncomingMessage, pagesPort: number | string | undef
     return port === portOf(here) ? 'own-page' : otherPage;
   };
 
+  // This comes before the address: a frame that goes back in its history still names the page that first filled it, and
+  // may have put another address in between.
+  const site = req.headers['sec-fetch-site'];
+  if (site === 'same-origin') return pageAt(portOf(here));
   const address = origin ?? referer;
   if (address !== undefined && address !== 'null') {
     const page = URL.parse(address);
     const near = page && (local ? isLoopbackUrl(page.href) : page.hostname === here.hostname);
     return near ? pageAt(portOf(page)) : 'website';
   }
-  switch (req.headers['sec-fetch-site']) {
-    case 'same-origin':
-      return pageAt(portOf(here));
+  switch (site) {
     case 'same-site':
       return otherPage;
     case 'none':
