@@ -111,8 +111,8 @@ async function backfill(request: BackfillRequest, result: BackfillResult): Promi
 }
 
 /**
- * Binds each file to the last answer whose turn had begun when the file was saved. Where that one has files already, or
- * its turn still gathers them, nothing is brought back.
+ * Binds each file to the last answer whose turn had begun when the file was saved. It is left alone where the answer
+ * nearest in time says that its turn kept its files itself, or where two answers are equally near.
  */
 export function planDetailBackfill(question: {
   sessionId: string;
@@ -127,12 +127,14 @@ export function planDetailBackfill(question: {
   const plan: BackfillPlan = { checked: own.length, bindings: [], ambiguous: [], skipped: [] };
   const found = new Map<number, DetailFile[]>();
   for (const file of own) {
+    const { name } = file;
+    const near = nearest(answers, file.at, windowMs);
     // Names tell whole seconds only, so that a file may seem to be a little older than its turn.
     const answer = answers.findLast((message) => message.at < file.at + 1000);
-    const skip = (reason: string) => plan.skipped.push({ name: file.name, reason });
-    if (known.has(file.relPath)) skip('already_bound');
-    else if (!answer || file.at - answer.at > windowMs) skip('out_of_window');
-    else if (answer.artifacts.length || answer.status === 'running') skip('nearest_has_artifacts');
+    if (known.has(file.relPath)) plan.skipped.push({ name, reason: 'already_bound' });
+    else if (!answer || !near.length) plan.skipped.push({ name, reason: 'out_of_window' });
+    else if (near.length > 1) plan.ambiguous.push({ name, reason: 'tie' });
+    else if ([near[0]!, answer].some(keepsItsFiles)) plan.skipped.push({ name, reason: 'nearest_has_artifacts' });
     else found.set(answer.id, [...(found.get(answer.id) ?? []), file]);
   }
   for (const [messageId, [first, ...others]] of found) {
@@ -141,6 +143,18 @@ export function planDetailBackfill(question: {
     } else plan.bindings.push({ messageId, artifact: recordOf(messageId, first!) });
   }
   return plan;
+}
+
+/** The answers nearest to a moment, before or after it: several when they are equally near, none outside the window. */
+function nearest(answers: MessageRow[], at: number, windowMs: number): MessageRow[] {
+  const distance = (answer: MessageRow) => Math.abs(answer.at - at);
+  const least = Math.min(windowMs, ...answers.map(distance));
+  return answers.filter((answer) => distance(answer) === least);
+}
+
+/** A turn that still runs will store what it has gathered. */
+function keepsItsFiles({ artifacts, status }: MessageRow): boolean {
+  return artifacts.length > 0 || status === 'running';
 }
 
 function boundPaths(messages: MessageRow[]): Set<string> {

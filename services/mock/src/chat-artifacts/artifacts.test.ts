@@ -97,6 +97,9 @@ test('a saved answer is bound to the turn in which it was saved, when it can be 
   assert.deepEqual(plan([message(100)], 115), [100]);
   assert.deepEqual(plan([message(100)], 116), ['out_of_window']);
   assert.deepEqual(plan([message(100), message(110)], 109), [100], 'the next turn is nearer');
+  assert.deepEqual(plan([message(100), message(110)], 105), ['tie']);
+  assert.deepEqual(plan([message(100), message(110, holding('other.md'))], 109), ['nearest_has_artifacts']);
+  assert.deepEqual(plan([message(110)], 105), ['out_of_window'], 'no turn had begun');
   assert.deepEqual(plan([message(100)], 101, 102), ['multiple_files', 'multiple_files']);
   assert.deepEqual(
     plan([message(100), message(102, holding('other.md'))], 103),
