@@ -94,9 +94,10 @@ export interface AcceptanceReport {
     success: number;
     /** Per cent with one decimal, or "—" without any call. */
     rate: string;
-    byOutcome: Record<string, number>;
-    byCapability: Record<string, number>;
-    byActor: Record<string, number>;
+    /** In order of first appearance, which an object would not keep for names like "1001"; in JSON they are objects. */
+    byOutcome: Map<string, number>;
+    byCapability: Map<string, number>;
+    byActor: Map<string, number>;
   };
   usage: { requests: number; failures: number };
   apps: AcceptanceApp[];

@@ -1,7 +1,7 @@
 import type { AcceptanceReport } from '#contracts/diagnostics';
 
-/** The report as a document to hand over. */
-export function acceptanceMarkdown(report: AcceptanceReport): string {
+/** The report as a document to hand over. With a data service, that one answers the calls and keeps their audit. */
+export function acceptanceMarkdown(report: AcceptanceReport, hasDataService: boolean): string {
   const { window, capability, usage, apps, users } = report;
   const members = users.map(({ username, role }) => [username, role]);
   return [
@@ -17,7 +17,8 @@ export function acceptanceMarkdown(report: AcceptanceReport): string {
     '',
     `- 调用总数：**${capability.total}**`,
     `- 成功：${capability.success}（成功率 ${capability.rate}%）`,
-    ...Object.entries(capability.byOutcome).map(([outcome, calls]) => `- ${outcome}：${calls}`),
+    ...[...capability.byOutcome].map(([outcome, calls]) => `- ${outcome}：${calls}`),
+    ...(hasDataService ? ['- 已接入数据资产服务：设备数据的调用由它统计，以上只含本机的记录'] : []),
     '',
     ...table(['能力', '调用次数'], mostFirst(capability.byCapability)),
     '',
@@ -57,8 +58,8 @@ function table(head: string[], rows: (string | number)[][]): string[] {
   ];
 }
 
-function mostFirst(calls: Record<string, number>): [string, number][] {
-  return Object.entries(calls).sort(([, a], [, b]) => b - a);
+function mostFirst(calls: Map<string, number>): [string, number][] {
+  return [...calls].sort(([, a], [, b]) => b - a);
 }
 
 function localTime(at: string): string {

@@ -59,7 +59,23 @@ test('the acceptance report says what ran, who used it and what was delivered', 
     '| li | operator |\n',
   ];
   for (const part of parts) assert.ok(text.includes(part), part);
+  assert.ok(!text.includes('数据资产服务'));
   assert.ok(text.endsWith('未上传任何数据。') && !text.includes('secret-hash'));
+});
+
+test('callers stand in the order in which they first came, and a data service counts its calls itself', async (t) => {
+  const gateway = await startGateway(t, { DATA_BASE: 'http://127.0.0.1:9' });
+  const calls = ['zhang', '1001', 'zhang', '1001', '7'].map((actor) => ({
+    tsMs: Date.now(),
+    outcome: 'success',
+    actor,
+  }));
+  write(gateway, 'var/audit/audit.jsonl', `${calls.map((call) => JSON.stringify(call)).join('\n')}\n`);
+  const json = await (await fetch(`${gateway.url}/report/acceptance?format=json`)).text();
+  assert.ok(json.includes('"byActor":{"zhang":2,"1001":2,"7":1}}'), json);
+  const text: string = (await gateway.get('/report/acceptance')).body;
+  assert.ok(text.includes('| zhang | 2 |\n| 1001 | 2 |\n| 7 | 1 |\n'), text);
+  assert.match(text, /^- 已接入数据资产服务：设备数据的调用由它统计/m);
 });
 
 test('an unused installation gives an empty report', async (t) => {

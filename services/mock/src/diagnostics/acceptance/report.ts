@@ -29,27 +29,21 @@ export async function acceptanceReport(askedDays?: string): Promise<AcceptanceRe
 }
 
 async function countCalls(since: number): Promise<AcceptanceReport['capability']> {
-  const outcomes = new Map<string, number>();
-  const capabilities = new Map<string, number>();
-  const actors = new Map<string, number>();
+  const byOutcome = new Map<string, number>();
+  const byCapability = new Map<string, number>();
+  const byActor = new Map<string, number>();
   const pause = breather();
   for (const entry of eachLine<AuditEntry>(getAuditLog().file)) {
     await pause();
     if (timeOf(entry) < since) continue;
-    count(outcomes, textOf(entry.outcome));
-    count(capabilities, textOf(entry.capabilityId));
-    count(actors, textOf(entry.actor) || '（未登录）');
+    count(byOutcome, textOf(entry.outcome));
+    count(byCapability, textOf(entry.capabilityId));
+    count(byActor, textOf(entry.actor) || '（未登录）');
   }
-  const total = outcomes.values().reduce((sum, calls) => sum + calls, 0);
-  const success = outcomes.get('success') ?? 0;
-  return {
-    total,
-    success,
-    rate: total ? ((success / total) * 100).toFixed(1) : '—',
-    byOutcome: Object.fromEntries(outcomes),
-    byCapability: Object.fromEntries(capabilities),
-    byActor: Object.fromEntries(actors),
-  };
+  const total = byOutcome.values().reduce((sum, calls) => sum + calls, 0);
+  const success = byOutcome.get('success') ?? 0;
+  const rate = total ? ((success / total) * 100).toFixed(1) : '—';
+  return { total, success, rate, byOutcome, byCapability, byActor };
 }
 
 function timeOf({ tsMs, ts }: AuditEntry): number {
@@ -78,4 +72,12 @@ function listApps(folder: string): AcceptanceApp[] {
 
 function textsOf(value: unknown): string[] {
   return Array.isArray(value) ? value.map(textOf).filter(Boolean) : [];
+}
+
+/** The report as JSON text, its counts in their order. */
+export function acceptanceJson(value: unknown): string {
+  const member = ([name, part]: [string, unknown]) => `${JSON.stringify(name)}:${acceptanceJson(part)}`;
+  if (Array.isArray(value)) return `[${value.map(acceptanceJson)}]`;
+  if (value instanceof Map) return `{${[...value].map(member)}}`;
+  return isRecord(value) ? `{${Object.entries(value).map(member)}}` : JSON.stringify(value);
 }
