@@ -30,12 +30,15 @@ export async function startPublisher(
 ): Promise<{ gateway: TestGateway; market: MarketDouble; signIn(email: string): void }> {
   const market = await startMarket(t, services);
   const gateway = await startGateway(t, { MARKET_BASE: market.url, ...env });
-  const signIn = (email: string) => {
-    market.accounts.set(`token-of-${email}`, { email, developer: true });
-    const file = path.join(gateway.userData, 'state/market-session.json');
-    fs.mkdirSync(path.dirname(file), { recursive: true });
-    fs.writeFileSync(file, JSON.stringify({ user: { email }, token: `token-of-${email}`, at: Date.now() }));
-  };
+  const signIn = (email: string) => signInAs(gateway, market, email);
   signIn('dev@x');
   return { gateway, market, signIn };
+}
+
+/** Signs a developer in to the client, as the market's own page does. */
+export function signInAs({ userData }: Pick<TestGateway, 'userData'>, market: MarketDouble, email: string): void {
+  market.accounts.set(`token-of-${email}`, { email, developer: true });
+  const file = path.join(userData, 'state/market-session.json');
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, JSON.stringify({ user: { email }, token: `token-of-${email}`, at: Date.now() }));
 }

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Frame, Page } from 'playwright-core';
+import { signInAs } from '../../services/mock/src/apps/apps.fixture.ts';
+import { startDataService } from '../doubles/data-service.ts';
+import { startEnvironments } from '../doubles/environments.ts';
+import { startMarket } from '../doubles/market.ts';
+import { setEnv } from '../support.ts';
+import { openPage } from './browser.ts';
+import { startClient } from './client.ts';
+
+const PUMP = 'K0902QM-PDR-03-04';
+
+/** The client of a project whose data come from its data service, with one app that has a key of its own. */
+async function startProject(t: TestContext) {
+  const [data, environments] = [await startDataService(t), await startEnvironments(t)];
+  const market = await startMarket(t, { data, environments });
+  const settings = {
+    ...{ DATA_BASE: data.url, DATA_APIKEY: data.issue('client', [PUMP, 'other'], 'dev').key },
+    ...{ ENV_BASE: environments.url, ENV_TOKEN: environments.token, MARKET_BASE: market.url },
+  };
+  setEnv(t, settings); // the page server runs in this process
+  const client = await startClient(t, settings);
+  signInAs(client.gateway, market, 'dev@x');
+  const made = await client.gateway.send('POST', '/apps/from-template', { template: 'pump-card', name: 'pump' });
+  const { keyId } = data.issue('pump', [PUMP]);
+  await client.gateway.send('POST', '/apps/pump/manifest', { dataKeyId: keyId });
+  return { ...client, data, environments, keyId, folder: made.body.data.path as string };
+}
+
+/** Shows the app as the client does: in a frame of one of its own pages. */
+async function preview(page: Page, gateway: string): Promise<Frame> {
+  await page.evaluate(`document.body.innerHTML =
+    '<iframe name="preview" src="${gateway}/apps/pump/file?path=index.html"></iframe>'`);
+  await page.frameLocator('[name=preview]').locator('#level').getByText('1.42').waitFor();
+  return page.frame('preview')!;
+}
+
+const READS = `(async () => {
+  const read = async (options) => {
+    const reply = await fetch('/data/v1/capabilities', options);
+    return [reply.status, reply.headers.get('x-davudov-auth'), (await reply.json()).reason];
+  };
+  const readInWorker = () => {
+    const code = "fetch('" + location.origin + "/data/v1/capabilities').then((reply) => postMessage(reply.status))";
+    const worker = new Worker(URL.createObjectURL(new Blob([code])));
+    return new Promise((resolve) => worker.addEventListener('message', ({ data }) => resolve(data)));
+  };
+  const { href } = location;
+  const reads = {
+    own: await read(),
+    nameless: await read({ referrerPolicy: 'no-referrer' }),
+    unknown: await read({ headers: { 'x-davudov-app': 'nobody' } }),
+    worker: await readInWorker(),
+  };
+  history.replaceState(null, '', '/');
+  reads.moved = await read();
+  history.replaceState(null, '', href);
+  return reads;
+})()`;
+
+/** Asks for each address, given with its method in front unless that is GET, with and without telling who asks. */
+const askAll = (targets: string[], options: object = {}) => `(async () => {
+  const statuses = {};
+  for (const target of ${JSON.stringify(targets)}) {
+    const [address, method = 'GET'] = target.split(' ').reverse();
+    statuses[target] = [];
+    for (const referrerPolicy of ['unsafe-url', 'no-referrer']) {
+      const reply = await fetch(address, { method, referrerPolicy, ...${JSON.stringify(options)} });
+      statuses[target].push(reply.status);
+    }
+  }
+  return statuses;
+})()`;
+
+const FOR_USERS = [
+  ...['/sessions', '/services', '/apps', '/apps/pump/data-key', '/data-requests/me', '/env/my-envs', '/auth/status'],
+  ...['POST /chat', 'POST /apps/pump/data-token', 'POST /apps/pump/manifest', 'POST /data-requests'],
+  ...['POST /apps/pump/data-key/refresh', 'POST /auth/setup', 'DELETE /apps/pump'],
+];
+
+test('an app in the preview reads its own data, and can do nothing that the user’s pages may', async (t) => {
+  const { gateway, page: pageAt, data, environments, keyId, folder } = await startProject(t);
+  const page = await openPage(t, pageAt('about.html'));
+  const app = await preview(page, gateway.url);
+  data.requests.length = environments.requests.length = 0;
+  assert.deepEqual(await app.evaluate(READS), {
+    own: [200, 'app-token', undefined],
+    nameless: [400, null, 'app_key_required'],
+    unknown: [404, null, 'app_not_found'],
+    worker: 400,
+    moved: [400, null, 'app_key_required'],
+  });
+  const refused = Object.fromEntries(FOR_USERS.map((target) => [target, [401, 401]]));
+  assert.deepEqual(await app.evaluate(askAll(FOR_USERS)), refused);
+
+  // The page server adds credentials of its own, but not for an app.
+  const pages = new URL(pageAt('')).origin;
+  const forwarded = ['/data/v1/capabilities', '/env/vms', '/market/api/v1/center/my-envs'].map(
+    (place) => pages + place,
+  );
+  await app.evaluate(askAll(forwarded, { mode: 'no-cors', credentials: 'include' }));
+  assert.deepEqual(environments.requests, []);
+  assert.deepEqual(new Set(data.requests), new Set([`GET /data/v1/capabilities ${keyId}`]));
+
+  // Going back in its history, a frame still names the page that first filled it.
+  fs.writeFileSync(path.join(folder, 'back.html'), '<script>setTimeout(() => history.back())</script>');
+  const wentBack = page.waitForResponse(`${gateway.url}/sessions`);
+  await app.evaluate(`history.replaceState(null, '', '/sessions'); location.href = '/apps/pump/file?path=back.html'`);
+  assert.equal((await wentBack).status(), 401);
+});
