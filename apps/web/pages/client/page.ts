@@ -1,5 +1,5 @@
+import type { DesktopBridge } from '#contracts/desktop';
 import { applyBrand, type Brand, startBrand } from './brand.ts';
-import type { DesktopBridge } from './bridge.ts';
 import { type DavudovEnv, openEnv } from './env.ts';
 import { type DavudovPrefs, startPrefs } from './prefs.ts';
 import { type DavudovTheme, startTheme, wireThemeSelect } from './theme.ts';
