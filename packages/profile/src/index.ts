@@ -10,14 +10,18 @@ export {
 } from './folders.ts';
 export {
   installMarketSessionFile,
+  marketSession,
   marketSessionFile,
+  marketToken,
   readMarketSessionDoc,
+  SESSION_LIFETIME_MS,
   userMarketSessionFile,
   writeMarketSessionDoc,
 } from './market-session.ts';
 export {
   deleteServiceProfile,
   gatewayBase,
+  keepDataKey,
   type ProfileChange,
   resetServicesConfig,
   saveServiceProfile,

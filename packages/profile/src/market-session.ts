@@ -1,8 +1,9 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, isRecord, readJson, replaceJson } from '#common';
+import { installPath, isRecord, readJson, replaceJson, textOf } from '#common';
 import type { MarketSessionDoc } from '#contracts/services';
 import { userDataRoot } from './folders.ts';
+import { servicesConfig } from './services.ts';
 import { variable } from './variables.ts';
 
 export const userMarketSessionFile = () => path.join(userDataRoot(), 'state', 'market-session.json');
@@ -35,4 +36,24 @@ export function readMarketSessionDoc(): MarketSessionDoc | null {
 
 export function writeMarketSessionDoc(session?: MarketSessionDoc | null): void {
   replaceJson(marketSessionTarget(), session ?? {}, { private: true, check: isRecord });
+}
+
+export const SESSION_LIFETIME_MS = 7 * 86_400_000;
+
+/** The stored sign-in at the market, while it is good. */
+export function marketSession(now = Date.now()): MarketSessionDoc | null {
+  const session = readMarketSessionDoc();
+  if (!isRecord(session?.user) || !session.at || now - session.at > SESSION_LIFETIME_MS) return null;
+  return session;
+}
+
+/**
+ * What identifies the user to the market of the project in use; empty when nobody is signed in there. Another project
+ * may have another market, whose server must not get hold of it.
+ */
+export function marketToken(): string {
+  const session = marketSession();
+  const { profile, center } = servicesConfig();
+  const foreign = session?.profile && session.profile !== profile && center.base && session.center !== center.base;
+  return foreign ? '' : textOf(session?.token);
 }

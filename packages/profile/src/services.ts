@@ -116,6 +116,22 @@ export function saveServiceProfile(change: {
   return servicesPublicView();
 }
 
+/** Keeps a fetched data key in the active profile, with the servers that are in force and the key's own environment. */
+export function keepDataKey(key: string, environmentId: string): void {
+  const { center, data, environmentId: configured } = servicesConfig();
+  const { name, profile } = activeServiceProfile();
+  const named = profile.center.base || variable('CENTER_BASE'); // else it is only the market for signing in
+  saveServiceProfile({
+    name,
+    profile: {
+      ...profile,
+      environmentId: environmentId || configured,
+      data: { ...profile.data, base: data.base, apiKey: key },
+      center: { base: named ? center.base : '' },
+    },
+  });
+}
+
 export type ProfileChange = { ok: true; view: ServicesPublicView } | { ok: false; reason: 'profile_not_found' };
 
 export function switchServiceProfile(name: string): ProfileChange {

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
-import { activeServiceProfile, saveServiceProfile, servicesConfig } from '#profile';
+import { keepDataKey, servicesConfig } from '#profile';
 import { marketToken, marketUnreachable } from './market-session.ts';
 import { publishDataKey } from './process-values.ts';
 
@@ -68,21 +68,11 @@ function refusal({ status, json }: FetchResult): BaseKeyResult {
 }
 
 function keepKey(key: string, answer: Record<string, unknown>): BaseKeyResult {
-  const { center, data, environmentId } = servicesConfig();
+  const { data } = servicesConfig();
   publishDataKey(key, data.base);
   const answered = textOf(answer.environmentId);
   try {
-    const { name, profile } = activeServiceProfile();
-    const named = profile.center.base || process.env.CENTER_BASE; // else it is only the market for signing in
-    saveServiceProfile({
-      name,
-      profile: {
-        ...profile,
-        environmentId: answered || environmentId,
-        data: { ...profile.data, base: data.base, apiKey: key },
-        center: { base: named ? center.base : '' },
-      },
-    });
+    keepDataKey(key, answered);
   } catch {
     // The key serves this process; the next start fetches it again.
   }

@@ -1,27 +1,8 @@
 import { isRecord, textOf } from '#common';
 import type { MarketUser } from '#contracts/accounts';
-import type { MarketSessionDoc } from '#contracts/services';
-import { readMarketSessionDoc, servicesConfig } from '#profile';
+import { marketSession, marketToken } from '#profile';
 
-export const SESSION_LIFETIME_MS = 7 * 86_400_000;
-
-/** The stored sign-in at the market, while it is good. */
-export function marketSession(now = Date.now()): MarketSessionDoc | null {
-  const session = readMarketSessionDoc();
-  if (!isRecord(session?.user) || !session.at || now - session.at > SESSION_LIFETIME_MS) return null;
-  return session;
-}
-
-/**
- * What identifies the user to the market of the project in use; empty when nobody is signed in there. Another project
- * may have another market, whose server must not get hold of it.
- */
-export function marketToken(): string {
-  const session = marketSession();
-  const { profile, center } = servicesConfig();
-  const foreign = session?.profile && session.profile !== profile && center.base && session.center !== center.base;
-  return foreign ? '' : textOf(session?.token);
-}
+export { marketSession, marketToken, SESSION_LIFETIME_MS } from '#profile';
 
 /** The same for a market whose address was found in another way than the project's: only the one that gave it gets it. */
 export function marketTokenFor(market: string): string {
