@@ -1,5 +1,5 @@
 import '../client/page.ts';
-import { store } from '#kit';
+import { store, toast } from '#kit';
 import { findGateway } from '../data/gateway.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
@@ -14,6 +14,7 @@ import { cacheKeyFor, readCache } from './turns/chat-cache.ts';
 import { addHistoryDivider, renderCached, settleHistory, switchSession } from './turns/chat-history.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { pumpQueue, send, sendText } from './turns/composer.ts';
+import { clearKept, keepDraft } from './turns/kept.ts';
 import { clearQueueStore } from './turns/queue.ts';
 import { initQueueUi } from './turns/queue-tray.ts';
 
@@ -27,6 +28,7 @@ setSession(isSessionId(asked) ? asked : '');
 if (!S.sessionId && address.get('new') === '1') {
   store.remove(cacheKeyFor());
   clearQueueStore();
+  clearKept();
 }
 
 $('send')?.addEventListener('click', send);
@@ -38,9 +40,13 @@ bindSuggestions();
 initDock();
 // A file that is dropped beside its place must not replace the page, and with it what was typed.
 for (const type of ['dragover', 'drop']) window.addEventListener(type, (event) => event.preventDefault());
+window.addEventListener('drop', ({ dataTransfer }) => {
+  if (dataTransfer?.files.length) toast('还不能添加文件，这个功能会随以后的版本提供。');
+});
 initQueueUi();
 showRuntimeState();
 refocus();
+keepDraft();
 start();
 
 /** First what was said, then a turn that still runs, and only then what waits to be sent. */

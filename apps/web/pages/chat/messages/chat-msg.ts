@@ -4,16 +4,16 @@ import { uploadUrl } from '../../data/uploads.ts';
 import type { MessageAttachment } from '../records.ts';
 import { showAnswer } from './artifacts/artifact-list.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
-import { $, followEnd, scrollToEnd } from './conversation.ts';
+import { $, followEnd, followSoon, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
 
 type BubbleRole = 'user' | 'bot';
 
-/** Appends a bubble to the conversation and shows it. */
+/** Appends a bubble to the conversation. */
 export function addMsg(...message: Parameters<typeof newMsg>): HTMLElement {
   const bubble = newMsg(...message);
   $('msgs')?.append(bubble);
-  scrollToEnd();
+  followSoon();
   return bubble;
 }
 

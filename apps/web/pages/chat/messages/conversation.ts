@@ -9,13 +9,18 @@ let following = true;
 let lastTop = 0;
 let scrolling = false;
 
-/** Shows the end of the conversation, whatever the reader was looking at. */
+/** Shows the end of the conversation, whatever the reader was looking at: for what he has just done himself. */
 export function scrollToEnd(): void {
   following = true;
+  followSoon();
+}
+
+/** The same as `followEnd`, but once for all messages that are added in one go, since each scroll lays the page out. */
+export function followSoon(): void {
   if (scrolling) return;
   scrolling = true;
   queueMicrotask(() => {
-    scrolling = false; // once for all messages that were added in one go, since each scroll lays the page out
+    scrolling = false;
     followEnd();
   });
 }

@@ -6,7 +6,7 @@ export { normalizeQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, onAskDone, openAskPanel } from './ask/chat-panel.ts';
 export { fmtTok, friendlyError } from './chat-fmt.ts';
 export { actionsRow, addMsg, addNotice, msgHead, newMsg } from './chat-msg.ts';
-export { $, followEnd, refocus, scrollToEnd } from './conversation.ts';
+export { $, followEnd, followSoon, refocus, scrollToEnd } from './conversation.ts';
 export { ICON_REGEN } from './icons.ts';
 export { md } from './markdown/render.ts';
 export { type MdStream, streamMd } from './markdown/stream.ts';

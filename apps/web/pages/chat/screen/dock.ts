@@ -13,6 +13,10 @@ export function initDock(): void {
   applyPanel();
   narrow.addEventListener('change', applyPanel);
   for (const id of ['panelBtn', 'dockCollapse']) $(id)?.addEventListener('click', togglePanel);
+  document.addEventListener('keydown', (event) => {
+    const elsewhere = event.defaultPrevented || (event.target as Element).closest('dialog, [popover]');
+    if (event.key === 'Escape' && !elsewhere) uncoverChat();
+  });
   initWidth();
 }
 
@@ -20,6 +24,11 @@ export function initDock(): void {
 function isOpen(): boolean {
   const choice = store.get(OPEN_KEY);
   return choice ? choice !== 'off' : !narrow.matches;
+}
+
+/** Folds the dock where it lies over the chat. */
+export function uncoverChat(): void {
+  if (narrow.matches && isOpen()) togglePanel();
 }
 
 function togglePanel(): void {

@@ -1,6 +1,7 @@
 import { html, render } from 'lit';
 import { $, clearAskNotices } from '../messages/index.ts';
 import { sendText } from '../turns/composer.ts';
+import { uncoverChat } from './dock.ts';
 
 const FIRST_QUESTIONS = [
   ['先看有哪些数据', '站里现在有哪些设备、物模型、能力可以用？'],
@@ -33,6 +34,8 @@ export function renderEmptyState(): void {
 export function bindSuggestions(): void {
   $('side')?.addEventListener('click', (event) => {
     const button = (event.target as Element).closest('.suggestion');
-    if (button) sendText(button.textContent.trim());
+    if (!button) return;
+    uncoverChat();
+    sendText(button.textContent.trim());
   });
 }

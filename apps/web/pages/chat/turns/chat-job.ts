@@ -6,6 +6,7 @@ import { addNotice, openAskPanel } from '../messages/index.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
 import { lastQuestion } from './chat-history.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
+import { forgetJob, keptJob } from './kept.ts';
 import { pauseQueue } from './queue.ts';
 import { CUT_OFF, fail, finish, type RunInfo } from './run-outcome.ts';
 import { adoptSession } from './session.ts';
@@ -17,6 +18,8 @@ const POLL_MS = 1000;
 const RECONNECTS = 30;
 const DRAIN_MS = 2500;
 const NAMING_MS = 3000;
+/** A gateway that is away when a stream breaks is often back a moment later. */
+const AWAY_MS = 5000;
 
 /** Why the user's stop closed a connection: the gateway has ended the turn, or it could not be told to. */
 const STOPPED = 'stopped';
@@ -53,8 +56,9 @@ export async function attachJob(view: RunView): Promise<void> {
   S.abortCtrl = abort;
   S.activeJobId = view.jobId;
   try {
-    const { job, error, gone } = await readJob(view.jobId, { snapshot: true });
+    const { job, error, gone } = await findJob(view, abort.signal);
     if (gone) endLost(view);
+    else if (abort.signal.aborted) endClosed(view, abort.signal.reason);
     else if (!job) fail(view, `接回失败：${error}`, `/chat/jobs/${view.jobId}`);
     else if (job.status === 'running') await follow(view, job, abort);
     else await finishEnded(view, job);
@@ -68,6 +72,16 @@ export async function attachJob(view: RunView): Promise<void> {
   }
 }
 
+async function findJob(view: RunView, signal: AbortSignal): Promise<JobReply> {
+  const end = Date.now() + AWAY_MS;
+  for (let attempt = 1; ; attempt++) {
+    const reply = await readJob(view.jobId, { snapshot: true });
+    if (reply.job || reply.gone || signal.aborted || Date.now() > end) return reply;
+    view.reconnecting(attempt);
+    await sleep(500, signal);
+  }
+}
+
 let jobOver = () => {};
 
 /** Called when the page is idle again after it followed a job on its own. */
@@ -77,6 +91,7 @@ export function onJobOver(next: () => void): void {
 
 /** The job went down with the gateway. The turn can be sent again. */
 function endLost(view: RunView): void {
+  forgetJob();
   finish(view, false, { answer: view.answer, error: CUT_OFF });
 }
 
@@ -158,6 +173,7 @@ async function showEvents(view: RunView, liveFrom: number, signal: AbortSignal):
   const take = (event: ChatStreamEvent) => {
     if (event.kind === 'done') {
       adoptSession(event.sessionId);
+      forgetJob();
       finish(view, event.ok, infoOf(event));
     } else if (event.kind === 'session') adoptSession(event.sessionId);
     else applyRunEvent(view, event, event.seq <= liveFrom);
@@ -191,21 +207,23 @@ async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
  * there surely is none.
  */
 export async function maybeAttachRunningJob(): Promise<boolean> {
-  if (!S.sessionId) return false;
-  const reply = await latestJob(S.sessionId);
-  if (!reply.ok) {
+  const kept = S.sessionId ? '' : keptJob();
+  if (!S.sessionId && !kept) return false;
+  const reply = kept ? await fetchJobSummary(kept) : await latestJob(S.sessionId);
+  if (!reply.ok && !(kept && reply.status === 404)) {
     console.warn(`[davudov] 无法查询后台任务：${failureText(reply)}`);
     addNotice(`无法查询后台任务：${failureText(reply)}（若任务其实在跑，完成后重进本会话即可看到结果）`);
     return true;
   }
   const job = reply.data?.job;
-  if (!job || (job.status !== 'running' && isStored(job))) return false;
+  if (!kept && (!job || (job.status !== 'running' && isStored(job)))) return false;
   for (const bubble of document.querySelectorAll('#msgs .placeholder')) bubble.remove();
   removeCopy();
-  const view = createRunView('attach', job.startedAt);
-  view.jobId = job.id;
+  const view = createRunView('attach', job?.startedAt);
+  view.jobId = job?.id ?? kept;
   const question = lastQuestion();
   if (question) view.sending = { do: 'send', turn: { text: question } };
+  S.lastUserText ||= question;
   await attachJob(view);
   return true;
 }

@@ -3,11 +3,11 @@ import { askSeen, S } from '../chat-state.ts';
 import {
   $,
   addNotice,
+  followSoon,
   friendlyError,
   normalizeQuestion,
   onAskDone,
   openAskPanel,
-  scrollToEnd,
   stepText,
 } from '../messages/index.ts';
 import { type RunMode, RunView } from './run-view.ts';
@@ -18,7 +18,7 @@ export type { RunView };
 export function createRunView(mode: RunMode, startedAt = Date.now()): RunView {
   const view = new RunView(mode, startedAt);
   $('msgs')?.append(view.bubble);
-  scrollToEnd();
+  followSoon();
   return view;
 }
 

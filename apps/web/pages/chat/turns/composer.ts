@@ -1,6 +1,6 @@
 import { store } from '#kit';
 import { S } from '../chat-state.ts';
-import { $, addNotice } from '../messages/index.ts';
+import { $, addNotice, scrollToEnd } from '../messages/index.ts';
 import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
 import {
@@ -42,6 +42,7 @@ function submit(text: string): boolean {
   }
   const atOnce = S.ready && !S.busy && !queuePaused() && currentQueue().items.length === 0;
   if (atOnce && isDuplicate(text)) return false;
+  if (atOnce) scrollToEnd(); // a message that waits must not pull him away from what he reads meanwhile
   add({ text });
   return true;
 }
@@ -75,6 +76,7 @@ function add(item: SendPayload): void {
 /** Repeats an ended turn or carries it on. Not queued: the user did not write it. */
 export async function sendAgain(sending: Sending, instead?: HTMLElement): Promise<void> {
   if (S.busy || !S.ready) return;
+  scrollToEnd();
   try {
     await sendNow(sending, instead);
   } catch (fault) {

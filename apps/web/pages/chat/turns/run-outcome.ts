@@ -5,6 +5,8 @@ import { S } from '../chat-state.ts';
 import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN } from '../messages/index.ts';
 import type { Sending, SendPayload } from '../records.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
+import { keepUnsent } from './kept.ts';
+import { isProgrammatic } from './queue.ts';
 import type { RunView } from './run-view.ts';
 import { announce } from './session.ts';
 
@@ -103,11 +105,14 @@ function showFailure(view: RunView, info: RunInfo): void {
   view.setTime('');
   view.meta.textContent = text;
   remember('bot', text);
+  const turn = view.sending?.turn;
+  const keyless = /missing_api_key|no_api_key/i.test(error);
+  if (keyless && turn && !isProgrammatic(turn)) keepUnsent(turn.text);
   addButtons(
     view.bubble,
-    html`${retryButton(view.bubble, view.sending?.turn, '重试')}
+    html`${retryButton(view.bubble, turn, '重试')}
       ${info.plan ? nothing : continueButton(view, 'resume')}
-      ${/missing_api_key|no_api_key/i.test(error) ? setupButton() : nothing}`,
+      ${keyless ? setupButton() : nothing}`,
   );
 }
 
@@ -143,9 +148,12 @@ function askAgain(bubble: HTMLElement, turn: SendPayload): void {
   ask(bubble, { sending: { do: 'send', turn }, instead: bubble });
 }
 
-/** Leads to the frame page's model and key settings. */
+/** Leads to the frame page's model and key settings, or to their own page where no frame is around this one. */
 function setupButton(): TemplateResult {
-  const go = () => tellShell({ type: 'davudov:goto', view: 'model' });
+  const go = () => {
+    if (window.parent === window) location.assign('model.html');
+    else tellShell({ type: 'davudov:goto', view: 'model' });
+  };
   return html`<button type="button" class="msg-gosetup" @click=${go}>去填模型密钥</button>`;
 }
 

@@ -10,6 +10,7 @@ import { enterBusy, leaveBusy } from './busy.ts';
 import { remember } from './chat-cache.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
+import { forgetJob, forgetUnsent, keepJob } from './kept.ts';
 import { fail, finish } from './run-outcome.ts';
 import { adoptSession } from './session.ts';
 
@@ -40,6 +41,7 @@ export function addRoundDoneHook(hook: RoundDoneHook): () => void {
 export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<void> {
   const said = saidBy(sending);
   S.interrupting = false;
+  forgetUnsent();
   enterBusy(said.text);
   const abort = new AbortController();
   S.abortCtrl = abort;
@@ -117,10 +119,12 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
     if (event.kind === 'start') {
       view.jobId = event.jobId;
       S.activeJobId = event.jobId;
+      keepJob(event.jobId);
       named(event.jobId);
     }
     if (event.kind === 'done') {
       done = event;
+      forgetJob();
       finishTurn(view, event, body.sessionId ?? '', Math.round(performance.now() - startedAt));
     } else if (event.kind === 'session') adoptSession(event.sessionId);
     else applyRunEvent(view, event);

@@ -2,6 +2,7 @@ import { store, tellShell } from '#kit';
 import { S, sessionKey, setSession } from '../chat-state.ts';
 import { sessionUrl } from '../messages/index.ts';
 import { migrateCache } from './chat-cache.ts';
+import { forgetJob } from './kept.ts';
 import { migrateQueue } from './queue.ts';
 
 /** What the user chose for a session; each is kept under its prefix and the session's id. */
@@ -20,6 +21,7 @@ export function adoptSession(id: string): void {
   migrateQueue(before, id);
   for (const prefix of CHOICES) moveChoice(prefix + before, prefix + id);
   setSession(id);
+  forgetJob();
   tellShell({ type: 'davudov:session', id, title: S.lastUserText }, location.origin);
   announce('session-changed', { sessionId: id });
 }

@@ -27,6 +27,8 @@ interface Cell {
   content: Inline[];
   /** Undefined for an empty cell. */
   numeric: boolean | undefined;
+  /** A code, a name or a number with its unit, which a narrow column must not take apart. */
+  whole: boolean;
 }
 
 /** Markdown that is read line by line. */
@@ -151,6 +153,9 @@ function textLine(line: string): { kind: TextBlock['kind']; mark?: string; text:
   return text ? { kind: 'list', mark: `${list[1]}. `, text } : { kind: 'list', mark: '• ', text: line.trim() };
 }
 
+/** A few characters of any script, or one line's worth of Latin ones. */
+const WHOLE = /^(?:.{1,8}|[^\u2e80-\uffef]{1,24})$/u;
+
 function isRow(line: string): boolean {
   return line.includes('|') && !/^\s*```/.test(line);
 }
@@ -178,6 +183,7 @@ function dataRow(line: string, width: number, options: MdOptions): Cell[] {
   const texts = cells(line);
   return Array.from({ length: width }, (_, column) => {
     const text = texts[column] ?? '';
-    return { content: inlineData(text, options), numeric: text ? NUMBER.test(text) : undefined };
+    const numeric = text ? NUMBER.test(text) : undefined;
+    return { content: inlineData(text, options), numeric, whole: WHOLE.test(text) };
   });
 }

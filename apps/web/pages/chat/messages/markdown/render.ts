@@ -59,7 +59,10 @@ function drawTable(table: TableBlock): TemplateResult {
           guard(
             [row, align.join()],
             () => html`<tr>
-              ${row.map((cell, column) => html`<td class=${side(column)}>${cell.content.map(drawInline)}</td>`)}
+              ${row.map(
+                ({ whole, content }, column) =>
+                  html`<td class="${align[column] ?? ''} ${whole ? 'whole' : ''}">${content.map(drawInline)}</td>`,
+              )}
             </tr>`,
           ),
         )}

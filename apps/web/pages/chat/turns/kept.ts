@@ -1,0 +1,61 @@
+import { tabStore } from '#kit';
+import { S, sessionKey } from '../chat-state.ts';
+import { $ } from '../messages/index.ts';
+
+// What the tab keeps of a chat that the gateway can't give back: a turn that has no session yet, and unsent words.
+
+const JOB_KEY = 'davudov.chat.job';
+const UNSENT_KEY = 'davudov.chat.unsent';
+const draftKey = (key = sessionKey()) => `davudov.chat.draft.${key}`;
+
+/** The first turn of a new chat may wait for minutes before its session has a name. A reload finds it by its job. */
+export function keepJob(id: string): void {
+  if (S.sessionId) return;
+  tabStore.set(JOB_KEY, id);
+  settleIn();
+}
+
+export function keptJob(): string {
+  return tabStore.get(JOB_KEY) ?? '';
+}
+
+export function forgetJob(): void {
+  tabStore.remove(JOB_KEY);
+}
+
+/** The turn failed for want of a key: its question comes back once the user has seen to that. */
+export function keepUnsent(question: string): void {
+  tabStore.set(UNSENT_KEY, question);
+}
+
+export function forgetUnsent(): void {
+  tabStore.remove(UNSENT_KEY);
+}
+
+/** New work begins with nothing of the last one, but for a question that could not be asked. */
+export function clearKept(): void {
+  forgetJob();
+  const unsent = tabStore.get(UNSENT_KEY);
+  if (unsent) tabStore.set(draftKey(), unsent);
+  else tabStore.remove(draftKey());
+  forgetUnsent();
+}
+
+/** Puts back what was being written in this session, and keeps what is written now when the page is left. */
+export function keepDraft(): void {
+  const input = $('input') as HTMLTextAreaElement;
+  input.value ||= tabStore.get(draftKey()) ?? '';
+  tabStore.remove(draftKey());
+  input.addEventListener('input', settleIn, { once: true });
+  window.addEventListener('pagehide', () => {
+    if (input.value.trim()) tabStore.set(draftKey(), input.value);
+  });
+}
+
+/** The page holds something now. A reload must go on with it, not begin new work once more. */
+function settleIn(): void {
+  const address = new URL(location.href);
+  if (!address.searchParams.has('new')) return;
+  address.searchParams.delete('new');
+  history.replaceState(null, '', address);
+}
