@@ -5,7 +5,7 @@ import { codeRoot } from '#common';
 import { asking, startProgram, type TestService } from './service.ts';
 import { tempDir } from './support.ts';
 
-export interface TestGateway extends Pick<TestService, 'url' | 'output' | 'kill' | 'get' | 'send'> {
+export interface TestGateway extends Pick<TestService, 'url' | 'output' | 'kill' | 'stop' | 'get' | 'send'> {
   /** The install folder of this gateway alone, with the shipped plugins in it. */
   install: string;
   userData: string;
@@ -57,6 +57,7 @@ async function launch(t: TestContext, folder: string, env: Record<string, string
     workspace,
     output: program.output,
     kill: program.kill,
+    stop: program.stop,
     restart: async () => {
       await program.kill();
       return launch(t, folder, env);

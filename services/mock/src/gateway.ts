@@ -1,14 +1,17 @@
+import path from 'node:path';
 import { describeError, installPath, installRoot, keepFileLock } from '#common';
 import { servicesConfig } from '#profile';
 import { sweepPatchFiles } from '#runtime';
 import type { RouteTable } from '#server';
 import { loopbackAllowed } from './auth.ts';
+import { listCutOff } from './chat/cut-off.ts';
+import { storeInterrupted } from './chat/turn/record.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
 import { getAuditLog } from './plane/audit-log.ts';
 import { agentSessionsRoot } from './store/agent-files.ts';
-import { openChatStore } from './store/index.ts';
+import { type ChatStore, openChatStore } from './store/index.ts';
 
 const YOUNG_TURN_MS = 30 * 60_000;
 
@@ -61,20 +64,25 @@ async function initChatStore(): Promise<void> {
     const fallen = info.degraded ? ` ※ SQLite 不可用已退化：${info.reason}` : '';
     log(`会话库：${info.backend} ${info.file}（${info.sessions} 会话 / ${info.messages} 消息）${fallen}`);
   });
-  const reap = (options?: { now: number; olderThanMs: number }) =>
-    attempt('会话库 reapStale 失败', async () => {
-      const { reaped } = await store.reapStale(options);
-      if (reaped > 0) log(`会话库：${reaped} 条上次运行被中断的消息已标为 failed`);
-    });
-  await reap();
+  const isAlone = await attempt('会话库的运行锁不可用', () => keepFileLock(path.join(store.file, '..', 'gateway')));
+  await settleCutOff(store, isAlone ?? false);
   // A turn cut off shortly before this start is too young to be told from another gateway's; half an hour later it isn't.
   const startedAt = Date.now();
-  setTimeout(() => reap({ now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
+  setTimeout(() => settleCutOff(store, false, { now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
     const done = await store.importDshSessions({ dir: agentSessionsRoot() });
     const result = `处理 ${done.imported} 个（新增 ${done.newMessages} 条消息），跳过 ${done.skipped} 个已导入`;
     if (done.scanned > 0) log(`旧 DSH 会话迁移：扫描 ${done.scanned} 个，${result}`);
   });
+}
+
+/** Marks the turns that went down with a gateway, and lets the user find each of their questions. */
+async function settleCutOff(store: ChatStore, alone: boolean, age?: { now: number; olderThanMs: number }) {
+  await attempt('会话库 reapStale 失败', async () => {
+    const { reaped } = await store.reapStale(age);
+    if (reaped > 0) log(`会话库：${reaped} 条上次运行被中断的消息已标为 failed`);
+  });
+  await attempt('被中断的新会话没有列出', () => listCutOff(store, { dir: agentSessionsRoot(), alone }));
 }
 
 async function attempt<T>(warning: string, action: () => T | Promise<T>): Promise<T | null> {
@@ -90,14 +98,24 @@ function log(text: string): void {
   console.log(`[davudov-mock] ${text}`);
 }
 
+let isLeaving = false;
+
+/** Keeps what the running turns have said. Leaving through `exit` then lets every feature end what it started. */
+async function leave(): Promise<void> {
+  if (!isLeaving) {
+    isLeaving = true;
+    await attempt('进行中的对话没有存下来', storeInterrupted);
+  }
+  process.exit(0);
+}
+
 // A broken pipe means that whoever started the gateway is gone; a full disk only costs its log.
 for (const stream of [process.stdout, process.stderr]) {
   stream.on('error', (error: NodeJS.ErrnoException) => {
-    if (error.code === 'EPIPE') process.exit();
+    if (error.code === 'EPIPE') void leave();
   });
 }
 
-// Leaving through `exit` lets every feature end the children that it started.
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(0));
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, leave);
 
 await startGateway();

@@ -138,18 +138,6 @@ inBoth('only turns left running for long count as interrupted', async (store) =>
   assert.deepEqual(await store.reapStale({ now, olderThanMs: -1 }), { reaped: 1, ids: [recent] });
 });
 
-inBoth('a question whose new session never got its id is found again', async (store) => {
-  const pending = `${PENDING_PREFIX}job_1`;
-  const text = '<!--davudov-schedule-->巡检水泵';
-  await store.appendMessage({ sessionId: pending, role: 'user', text, at: 5000 });
-  await store.appendMessage({ sessionId: pending, role: 'assistant', status: 'running', at: 5000 });
-  await store.reapStale();
-  const [session] = await store.listSessions();
-  assert.deepEqual([session?.title, session?.createdAt, session?.failedCount], ['巡检水泵', 5000, 1]);
-  assert.match(session!.id, /^session-[0-9a-f-]{36}$/);
-  assert.equal((await store.getMessages(session!.id))[0]?.text, text);
-});
-
 inBoth('lists are cut where the caller wants', async (store) => {
   for (let i = 1; i <= 5; i++) {
     const artifacts = i % 2 ? ([{ id: `a_${i}_1` }] as never) : null;

@@ -2,7 +2,6 @@ import { countWithin, cutPoints, cutUnits, describeError, textOf } from '#common
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ChatFolder, MessageRow, SessionRow } from '#contracts/sessions';
 import { type ImportOptions, type ImportResult, importDone, importSessionFiles } from './import.ts';
-import { listInterrupted } from './interrupted.ts';
 import { openJsonl } from './jsonl.ts';
 import { chatJsonlPath } from './paths.ts';
 import {
@@ -130,6 +129,11 @@ export class ChatStore {
     return { moved: to ? store.moveMessages(ids.filter(isMessageId), to, Date.now()) : 0, to };
   }
 
+  /** New sessions that the agent runtime has not named, by their stand-in ids. */
+  async pendingSessions(): Promise<string[]> {
+    return (await this.#open()).pendingSessions();
+  }
+
   /** The sessions created last. */
   async listSessions(query: { limit?: number } = {}): Promise<SessionRow[]> {
     return (await this.#open()).listSessions(countWithin(query.limit, 50, 1000));
@@ -210,7 +214,6 @@ export class ChatStore {
     const now = timeOf(options.now);
     const age = Math.max(Number(options.olderThanMs) || REAP_OLDER_MS, 0);
     const ids = store.failRunning(now - age, now);
-    for (const id of ids) listInterrupted(store, id, now);
     return { reaped: ids.length, ids };
   }
 

@@ -94,3 +94,16 @@ inBoth('a stored session keeps its own particulars, and odd files do no harm', a
   assert.equal(await store.getSession('session-child'), null);
   assert.equal((await store.importDshSessions({ dir })).skipped, 4);
 });
+
+inBoth('a session that a killed turn left is taken over once somebody has spoken in it', async (store, dir) => {
+  write(dir, 'session-old', [{ ...HEADER, id: 'session-old' }]);
+  await store.importDshSessions({ dir, now: 2000 });
+  assert.equal((await store.getSession('session-old'))?.title, '（空会话）');
+  write(dir, S, [{ ...HEADER, createdAt: 3000 }]);
+  assert.equal((await store.importDshSessions({ dir, now: 4000 })).skipped, 2);
+  assert.equal((await store.importDshSessions({ dir, now: 5000 })).skipped, 2);
+  assert.equal(await store.getSession(S), null);
+  write(dir, S, [user('看看')]);
+  await store.importDshSessions({ dir });
+  assert.equal((await store.getSession(S))?.title, '看看');
+});

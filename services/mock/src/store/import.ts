@@ -35,6 +35,7 @@ const DONE = 'dsh_import_done';
 export async function importSessionFiles(store: StoreBackend, options: ImportOptions): Promise<ImportResult> {
   const dir = textOf(options.dir);
   const alreadyDone = store.getMeta(DONE) !== '';
+  const lastRun = importDone(store);
   const result = { dir, scanned: 0, imported: 0, skipped: 0, messages: 0, newMessages: 0, alreadyDone };
   if (!dir || !fs.existsSync(dir)) return result;
   for (const folder of sessionFolders(dir)) {
@@ -42,10 +43,10 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
     const version = versionOf(folder.file);
     if (!version) continue;
     const mark = { key: `dsh_import:${folder.name}`, value: `${version.size}:${version.at}` };
-    const session = options.force || store.getMeta(mark.key) !== mark.value ? await read(folder, version.at) : null;
-    // A sub-agent's session is no chat of the user's; its file need not be read again.
-    if (session?.isSubagent) store.setMeta(mark.key, mark.value);
-    if (!session || session.isSubagent) {
+    const session =
+      options.force || store.getMeta(mark.key) !== mark.value ? await readSession(folder, version.at) : null;
+    if (!session || isNoChat(session, lastRun)) {
+      if (session) store.setMeta(mark.key, mark.value); // not to be read again before it changes
       result.skipped++;
       continue;
     }
@@ -62,12 +63,21 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
   return result;
 }
 
+/**
+ * A sub-agent's session is no chat of the user's. Nor is one in which nobody has spoken yet, when it began since the last
+ * import: a turn of this gateway was killed there.
+ */
+function isNoChat({ isSubagent, messages, createdAt }: ImportedSession, lastRun: number): boolean {
+  return isSubagent || (messages.length === 0 && lastRun > 0 && createdAt > lastRun);
+}
+
 /** When the last import ended; 0 when there was none. */
 export function importDone(store: StoreBackend): number {
   return numberOf(asRecord(parseJson(store.getMeta(DONE))).at) || 0;
 }
 
-interface ImportedSession {
+/** A session as its file tells it. */
+export interface ImportedSession {
   id: string;
   title: string;
   cwd: string;
@@ -107,7 +117,7 @@ const PLAIN = {
   trace: null,
 } as const;
 
-function versionOf(file: string): { size: number; at: number } | null {
+export function versionOf(file: string): { size: number; at: number } | null {
   try {
     const { size, mtimeMs } = fs.statSync(file);
     return { size, at: Math.trunc(mtimeMs) };
@@ -116,7 +126,8 @@ function versionOf(file: string): { size: number; at: number } | null {
   }
 }
 
-async function read(folder: SessionFolder, changedAt: number): Promise<ImportedSession | null> {
+/** Null when the file can't be read. `changedAt` serves for a file that doesn't say when its session began. */
+export async function readSession(folder: SessionFolder, changedAt: number): Promise<ImportedSession | null> {
   try {
     const { header, events, summary } = readSessionBuffer(await fs.promises.readFile(folder.file));
     return {

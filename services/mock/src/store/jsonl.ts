@@ -82,6 +82,11 @@ class JsonlBackend implements StoreBackend {
     return found.length;
   }
 
+  pendingSessions(): string[] {
+    const ids = [...this.#state.messages.keys()];
+    return ids.filter((id) => id.startsWith(PENDING_PREFIX) && this.#messages(id).length > 0);
+  }
+
   listSessions(limit: number): SessionRow[] {
     return [...this.#state.sessions.values()]
       .filter((session) => !session.id.startsWith(PENDING_PREFIX))

@@ -88,6 +88,8 @@ export interface StoreBackend {
   setMessageArtifacts(id: number, artifacts: ArtifactRecord[]): boolean;
   moveSession(from: string, to: string, now: number): number;
   moveMessages(ids: number[], to: string, now: number): number;
+  /** The stand-in ids under which first turns of new sessions still have messages. */
+  pendingSessions(): string[];
   listSessions(limit: number): SessionRow[];
   getSession(id: string): SessionRow | null;
   getMessages(sessionId: string, query: MessageQuery & { limit: number }): MessageRow[];

@@ -161,6 +161,11 @@ class SqliteBackend implements StoreBackend {
     });
   }
 
+  pendingSessions(): string[] {
+    const sql = 'SELECT DISTINCT session_id AS id FROM messages WHERE session_id >= ? AND session_id < ?';
+    return this.#all(sql, PENDING_PREFIX, `${PENDING_PREFIX}\uffff`).map((row) => String(row.id));
+  }
+
   listSessions(limit: number): SessionRow[] {
     return this.#all(sessionsSql(`WHERE ${listed('id')} ORDER BY created_at DESC, updated_at DESC LIMIT ?`), limit);
   }

@@ -2,10 +2,17 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ArtifactRecord, TraceStep } from '#contracts/chat';
 import type { MessageStatus } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
+import { type ChatJob, traceForStore } from '../../chat-jobs.ts';
 import { markPlan } from '../../chat-plan.ts';
 import { moveGoal } from '../../goal-store.ts';
 import { recordSession } from '../../sessions/title-index.ts';
-import { type ChatStore, PENDING_PREFIX, withChatStore } from '../../store/index.ts';
+import {
+  type ChatStore,
+  INTERRUPTED_TEXT,
+  type MessagePatch,
+  PENDING_PREFIX,
+  withChatStore,
+} from '../../store/index.ts';
 import type { Turn } from './request.ts';
 
 /** The two messages of a turn in the chat database. */
@@ -44,25 +51,41 @@ export async function storeStart(turn: Turn, jobId: string, persistAt: number): 
 
 /** The agent runtime has named the session that it works in: the turn belongs there from now on. */
 export async function nameSession(turn: Turn, record: TurnRecord, sessionId: string): Promise<void> {
-  noteSession(turn, sessionId, 0);
   await inStore('命名', (store) => enterSession(store, turn, record, sessionId));
+  noteSession(turn, sessionId, 0);
 }
 
 const SAVE_EVERY_MS = 3000;
+/** Of each turn at work, how it is stored when the gateway has to end. */
+const atWork = new Set<() => Promise<unknown>>();
 
 /** Stores the answer while it grows: a gateway that dies takes no more than the last seconds with it. */
-export function saveAsItGrows(turn: Turn, record: TurnRecord, answer: () => string): () => void {
+export function saveAsItGrows(turn: Turn, record: TurnRecord, job: ChatJob): () => void {
   let saved = '';
+  const save = (patch: MessagePatch) =>
+    inStore('进行中', (store) =>
+      store.finalizeMessage(record.assistantRowId, { text: storedAnswer(turn, job.text), ...patch }),
+    );
   const timer = setInterval(async () => {
-    const text = answer();
-    if (text === saved) return;
-    saved = text;
-    const patch = { text: storedAnswer(turn, text) };
-    const written = await inStore('进行中', (store) => store.finalizeMessage(record.assistantRowId, patch));
+    if (job.text === saved) return;
+    saved = job.text;
     // Each further try would hold the whole gateway up for as long as it waits for a locked database.
-    if (!written) clearInterval(timer);
+    if (!(await save({}))) clearInterval(timer);
   }, SAVE_EVERY_MS);
-  return () => clearInterval(timer);
+  const interrupt = () => {
+    const end = job.status === 'cancelled' ? 'cancelled' : null;
+    return save({ status: end ?? 'failed', error: end ?? INTERRUPTED_TEXT, trace: traceForStore(job.timeline) });
+  };
+  atWork.add(interrupt);
+  return () => {
+    clearInterval(timer);
+    atWork.delete(interrupt);
+  };
+}
+
+/** Stores the turns at work as interrupted: the gateway is about to end, and they with it. */
+export async function storeInterrupted(): Promise<void> {
+  await Promise.all([...atWork].map((interrupt) => interrupt()));
 }
 
 /** Stores how the turn ended. What a locked database or a full disk refuses now is written later. */

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { describeError } from '#common';
+import { describeError, serial } from '#common';
 import type { ChatEvent, ChatStreamEvent, DoneEvent } from '#contracts/chat';
 import type { TurnResult } from '#contracts/turns';
 import { readWorkspaceDir } from '#profile';
@@ -24,18 +24,21 @@ export async function runTurn(turn: Turn, job: ChatJob, show: (event: ChatStream
   send({ kind: 'start', appId, sessionId, jobId: job.id, mode, plugins, disabledPlugins });
   auditSource(turn, persistAt);
   const record = await storeStart(turn, job.id, persistAt);
+  // Whoever hears of the session's name will ask for it, so it is stored first; all other events keep their order.
+  const inTurn = (next: () => Promise<void> | void) => serial(`events of ${job.id}`, next);
+  const relay = (event: ChatEvent) =>
+    inTurn(async () => {
+      if (event.kind === 'session') await nameSession(turn, record, event.sessionId);
+      send(event);
+    });
   const outcomes = watchOutcomes(record.assistantRowId, readWorkspaceDir(), (artifact) =>
-    send({ kind: 'artifact', artifact }),
+    relay({ kind: 'artifact', artifact }),
   );
-
-  const relay = (event: ChatEvent) => {
-    if (event.kind === 'session') nameSession(turn, record, event.sessionId);
-    send(event);
-  };
-  const stopSaving = saveAsItGrows(turn, record, () => job.text);
+  const stopSaving = saveAsItGrows(turn, record, job);
   const result = await askAgent(turn, job, outcomes, relay).catch((error) => brokenOff(job, error));
 
   await outcomes.sweep();
+  await inTurn(() => {});
   const end = await endOf(turn, job, result, outcomes);
   noteTurn(turn, end, result);
   send(doneEvent(turn, job, end, result, record.assistantRowId));
