@@ -7,7 +7,7 @@ import { replaceFile } from '#common';
 import type { AuditEntry } from '#contracts/audit';
 import { engineListener, startEngine } from '#tests/doubles/engine';
 import { startGateway, type TestGateway } from '#tests/gateway';
-import { freePort, serve, tempDir } from '#tests/support';
+import { freePort, serve, tempDir, until } from '#tests/support';
 
 const PUMP = 'K0801AB-DUV-01-02';
 const ADMIN = { 'x-data-auth-admin': 'admin-secret' };
@@ -90,7 +90,8 @@ test('a second gateway over one install says so', async (t) => {
   const first = await startGateway(t);
   const second = await startGateway(t, { DAVUDOV_INSTALL_DIR: first.install });
   const warned = ({ output }: TestGateway) => output.some((line) => line.includes('已有另一个网关'));
-  assert.deepEqual([warned(first), warned(second)], [false, true]);
+  await until('the warning', () => warned(second));
+  assert.equal(warned(first), false);
 });
 
 test('a write is held, approved by an administrator and executed once', async (t) => {
