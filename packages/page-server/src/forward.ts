@@ -1,6 +1,7 @@
 import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import { transportCode } from '#common';
+import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
 import { isUser } from './asker.ts';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
@@ -41,7 +42,7 @@ export function forwardTo(upstream: Upstream) {
       },
       holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else
       agent: agents[target.protocol as keyof typeof agents],
-      timeoutMs: SILENCE_MS,
+      timeoutMs: isEnvironmentWork(req.method, target.pathname) ? ENVIRONMENT_WORK_MS.client : SILENCE_MS,
     };
     const fresh = upstream.cached && req.method === 'GET' ? freshFor(target.pathname) : 0;
     if (fresh === 0) {

@@ -1,4 +1,5 @@
 import { type TransferResult, textOf, transfer } from '#common';
+import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { servicesConfig } from '#profile';
 import { marketToken } from '../accounts/market-session.ts';
 import { clearDevSession } from '../market/developer-session.ts';
@@ -12,8 +13,6 @@ export interface CenterReply {
 
 const CENTER_PREFIX = '/market/api/v1/center';
 const UPSTREAM_TIMEOUT_MS = 15_000;
-/** A back end may take minutes to start. The market waits ten, and its reason should come before we give up. */
-const CHANGE_TIMEOUT_MS = 615_000;
 
 export const ALLOWED_ACTIONS = ['start', 'stop', 'snapshot', 'rollback', 'deploy', 'delete'];
 
@@ -49,15 +48,16 @@ export async function askCenter(path: string, body?: unknown): Promise<CenterRep
 }
 
 function send(path: string, body: unknown, identity: Record<string, string>): Promise<TransferResult> {
-  const isChange = body !== undefined && path.startsWith('/my-envs');
-  return transfer(`${servicesConfig().center.base}${CENTER_PREFIX}${path}`, {
+  const place = `${CENTER_PREFIX}${path}`;
+  const isLong = isEnvironmentWork(body === undefined ? 'GET' : 'POST', place.split('?')[0]!);
+  return transfer(`${servicesConfig().center.base}${place}`, {
     headers: {
       accept: 'application/json',
       ...(body !== undefined && { 'content-type': 'application/json' }),
       ...identity,
     },
     body: JSON.stringify(body),
-    silenceMs: isChange ? CHANGE_TIMEOUT_MS : UPSTREAM_TIMEOUT_MS,
+    silenceMs: isLong ? ENVIRONMENT_WORK_MS.client : UPSTREAM_TIMEOUT_MS,
   });
 }
 
