@@ -21,8 +21,11 @@ async function startStation(t: TestContext) {
   return { engine, ...client };
 }
 
+type Station = Awaited<ReturnType<typeof startStation>>;
+
 /** Makes an app from a template; then the agent puts the station's pump into it and delivers it. */
-async function build(gateway: TestGateway, template: string, name: string, file?: string): Promise<string> {
+async function build(station: Station, template: string, name: string, file?: string): Promise<string> {
+  const { gateway, model } = station;
   const made = await gateway.send('POST', '/apps/from-template', { template, name });
   assert.equal(made.status, 200, JSON.stringify(made.body));
   const place = path.join(made.body.data.path, file ?? '');
@@ -31,6 +34,7 @@ async function build(gateway: TestGateway, template: string, name: string, file?
   const steps = file ? [{ tool: 'read', input: { file_path: place } }, edit, deliver] : [deliver];
   const turn = read(gateway, '/chat/stream', { message: modelScript(...steps, '好了') });
   assert.deepEqual([(await turn.see('done')).ok, (await turn.see('done')).answer], [true, '好了']);
+  assert.doesNotMatch(JSON.stringify(model.requests.at(-1)!.body.messages), /"is_error":true/);
   const { revisions } = (await gateway.get(`/apps/${name}/revisions`)).body.data;
   assert.deepEqual(
     revisions.map(({ summary }: { summary: string }) => summary),
@@ -43,8 +47,9 @@ const previewOf = (t: TestContext, gateway: TestGateway, name: string): Promise<
   openPage(t, `${gateway.url}/apps/${encodeURIComponent(name)}/file?path=index.html`);
 
 test('the agent builds an app from each web template, and its preview shows live data', async (t) => {
-  const { gateway, engine } = await startStation(t);
-  await build(gateway, 'pump-card', 'east-pump', 'index.html');
+  const station = await startStation(t);
+  const { gateway, engine } = station;
+  await build(station, 'pump-card', 'east-pump', 'index.html');
   const card = await previewOf(t, gateway, 'east-pump');
   await card.locator('#level').getByText('1.42').waitFor();
   assert.deepEqual(
@@ -56,16 +61,16 @@ test('the agent builds an app from each web template, and its preview shows live
   );
   assert.match(await card.locator('#trace').innerText(), /^traceId \S{8,}/);
 
-  await build(gateway, 'station-overview', 'overview');
+  await build(station, 'station-overview', 'overview');
   const overview = await previewOf(t, gateway, 'overview');
   await overview.getByText(PUMP, { exact: true }).waitFor();
   assert.deepEqual((await overview.locator('dd').allInnerTexts()).join(), '4,1,3');
 
-  await build(gateway, 'alarm-board', 'alarms');
+  await build(station, 'alarm-board', 'alarms');
   const board = await previewOf(t, gateway, 'alarms');
   await board.getByText('当前没有报警').waitFor();
 
-  await build(gateway, 'arkts-pump-card', 'phone-card', 'Index.ets');
+  await build(station, 'arkts-pump-card', 'phone-card', 'Index.ets');
   const { manifest } = (await gateway.send('POST', '/apps/phone-card/pack', {})).body.data;
   assert.deepEqual([manifest.type, manifest.entry, manifest.externalBuild], ['harmony', 'Index.ets', true]);
 
@@ -78,8 +83,9 @@ test('the agent builds an app from each web template, and its preview shows live
 });
 
 test('the agent builds an app with a back end of its own, whose pages get their data through it', async (t) => {
-  const { gateway } = await startStation(t);
-  const folder = await build(gateway, 'cs-station-panel', 'duty-panel');
+  const station = await startStation(t);
+  const { gateway } = station;
+  const folder = await build(station, 'cs-station-panel', 'duty-panel');
   const { key } = (await gateway.send('POST', '/dataauth/devkey?appId=demo-app')).body.data;
   const port = await freePort();
   const settings = { PORT: String(port), HOST: '127.0.0.1', CAP_API_BASE: `${gateway.url}/`, DATA_API_KEY: key };
