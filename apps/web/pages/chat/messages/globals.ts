@@ -1,3 +1,4 @@
+import { asRecord, recordsIn } from '#common/text';
 import { mountAskPanel, panelHtml } from './ask/ask-card.ts';
 import {
   answerPayload,
@@ -26,7 +27,11 @@ import {
   STEP_VERB,
   stepLabel,
   stepText,
+  textOf,
 } from './steps/step-texts.ts';
+
+/** Nobody checks what a script beside the page hands over: what is no list of records counts as an empty one. */
+const list = (value: unknown) => recordsIn(value) as never[];
 
 // For scripts beside the page and for the browser's console.
 Object.assign(globalThis, {
@@ -35,18 +40,19 @@ Object.assign(globalThis, {
     stepText,
     fmtMs,
     elapsedText,
-    timelineFromEvents,
-    eventsFromSnapshot,
-    stepsFromSnapshot,
-    stepsHtml,
+    timelineFromEvents: (events: unknown, options?: unknown) => timelineFromEvents(list(events), asRecord(options)),
+    eventsFromSnapshot: (tools: unknown, fromSeq?: number) => eventsFromSnapshot(list(tools), fromSeq),
+    stepsFromSnapshot: (tools: unknown, fromSeq?: number, options?: unknown) =>
+      stepsFromSnapshot(list(tools), fromSeq, asRecord(options)),
+    stepsHtml: (steps: unknown) => stepsHtml(list(steps)),
     stepDetailHtml,
-    traceJson,
-    redact,
+    traceJson: (steps: unknown) => traceJson(list(steps)),
+    redact: (text: unknown) => redact(textOf(text)),
     displayOf,
-    clip,
+    clip: (text: unknown, limit?: number) => clip(textOf(text), limit),
     FOLD_CHARS,
     runViewHtml,
-    sessionUrl,
+    sessionUrl: (address: unknown, sessionId: unknown) => sessionUrl(textOf(address), textOf(sessionId)),
     STEP_LABEL,
     STEP_VERB,
   },

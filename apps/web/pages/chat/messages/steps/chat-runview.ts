@@ -141,7 +141,7 @@ export function traceJson(steps: TimelineStep[]): string {
   const shown = steps.map(({ name, status, ms, input, result }) => ({
     name,
     status: status === 'ok' ? 'completed' : status,
-    ms: Math.max(0, Math.round(ms)),
+    ms: Math.max(0, Math.round(ms) || 0),
     input: displayOf(input),
     result: displayOf(result),
   }));

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { guard } from 'lit/directives/guard.js';
 import { isRecord } from '#common/text';
 import type { TimelineStep } from './chat-runview.ts';
-import { clip, displayOf, fmtMs, redact } from './step-texts.ts';
+import { clip, displayOf, fmtMs, redact, stepLabel } from './step-texts.ts';
 
 const STATUS = {
   running: { mark: '◌', tone: 'running', word: '运行中' },
@@ -21,9 +21,9 @@ export function stepsHtml(steps: TimelineStep[]): TemplateResult[] | typeof noth
 }
 
 function stepRow(step: TimelineStep): TemplateResult {
-  const { mark, tone } = STATUS[step.status];
+  const { mark, tone } = STATUS[step.status] ?? STATUS.ok;
   const line = html`<span class="tl-mark ${tone}" aria-hidden="true">${mark}</span>
-    <span class="tl-label">${step.label}</span>
+    <span class="tl-label">${step.label || stepLabel(step.name)}</span>
     <span class="tl-name">${step.name}</span>
     ${step.status === 'error' ? html`<span class="tag bad">失败</span>` : nothing}
     <span class="tl-ms">${fmtMs(step.ms)}</span>`;
@@ -51,7 +51,7 @@ export function stepDetailHtml(step: TimelineStep): TemplateResult {
   const input = displayOf(step.input);
   const result = displayOf(step.result);
   const failed = step.status === 'error';
-  const { word } = STATUS[step.status];
+  const { word } = STATUS[step.status] ?? STATUS.ok;
   return html`<div class="tl-facts">
       <span>状态 <b class=${failed ? 'error' : ''}>${word}（status=${step.status}）</b></span>
       <span>耗时 <b>${fmtMs(step.ms)}</b></span>

@@ -64,6 +64,22 @@ test('a stored turn shows the steps that were watched', () => {
   );
 });
 
+test('scripts beside the page may hand over anything', async () => {
+  await import('../globals.ts');
+  const view = (globalThis as never as { DavudovRunView: Record<string, (...values: unknown[]) => unknown> })
+    .DavudovRunView;
+  for (const odd of [null, undefined, 'x', 7, {}, [null, 'x']]) {
+    assert.deepEqual(view.timelineFromEvents!(odd, odd), []);
+    assert.deepEqual(view.eventsFromSnapshot!(odd), []);
+    assert.deepEqual(view.stepsFromSnapshot!(odd, undefined, odd), []);
+    assert.deepEqual(JSON.parse(String(view.traceJson!(odd))), { steps: [] });
+    for (const name of ['stepLabel', 'stepText', 'fmtMs', 'elapsedText', 'redact', 'displayOf', 'clip', 'stepsHtml'])
+      assert.doesNotThrow(() => view[name]!(odd), name);
+  }
+  assert.equal(view.redact!(null), '');
+  assert.equal(view.sessionUrl!(null, null), '');
+});
+
 test('secrets and the user folder never show', () => {
   const cases: [value: unknown, shown: string][] = [
     ['Authorization: bearer abc.def', 'Authorization: ***'],

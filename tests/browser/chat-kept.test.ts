@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { codeRoot } from '#common';
+import { tempDir, until } from '../support.ts';
+import { openPage } from './browser.ts';
+import { answers, questions, say, status } from './chat-page.ts';
+import { startClient } from './client.ts';
+
+test('a reload takes up a turn that has no session yet, and nothing is asked twice', async (t) => {
+  const folder = tempDir(t);
+  const ready = path.join(folder, 'ready');
+  const slowAgent = path.join(folder, 'agent.mjs');
+  fs.writeFileSync(
+    slowAgent,
+    `import fs from 'node:fs';
+     import { setTimeout as wait } from 'node:timers/promises';
+     while (!fs.existsSync(${JSON.stringify(ready)})) await wait(20);
+     await import(${JSON.stringify(pathToFileURL(path.join(codeRoot, 'apps/agent/main.mjs')).href)});`,
+  );
+  const client = await startClient(t, { DAVUDOV_DSH_BIN: slowAgent });
+  const page = await openPage(t, client.page('shell.html'));
+  const chat = page.frameLocator('#frame');
+  await page.locator('#newChat').click();
+  await chat.locator('.empty-state').waitFor();
+  await say(chat, '请启动三号泵', '好');
+  await status(chat).getByText('正在分析请求…').waitFor();
+  await until('the turn has a job', () => page.evaluate(`sessionStorage.getItem('davudov.chat.job')`));
+  for (const reload of [() => page.reload(), () => page.frames()[1]!.evaluate('location.reload()')]) {
+    await reload();
+    await status(chat).getByText('正在继续执行…').waitFor();
+    await chat.locator('#stop').waitFor();
+    assert.equal(await chat.locator('#input').inputValue(), '');
+  }
+  fs.writeFileSync(ready, '');
+  await answers(chat).getByText('好').waitFor();
+  await page.locator('.session.active', { hasText: '请启动三号泵' }).waitFor();
+  assert.equal(await questions(chat).count(), 1);
+  assert.equal(client.model.requests.length, 1);
+  assert.equal(await page.evaluate(`sessionStorage.getItem('davudov.chat.job')`), null);
+});
+
+test('what was being written comes back with its session; new work begins empty', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('shell.html'));
+  const chat = page.frameLocator('#frame');
+  const input = chat.locator('#input');
+  const row = (title: string) => page.locator('.session', { hasText: title });
+  await say(chat, '水泵', '两台');
+  await answers(chat).getByText('两台').waitFor();
+  await status(chat).getByText('已完成').waitFor();
+  await input.fill('其中哪一台');
+  await page.locator('#newChat').click();
+  await chat.locator('.empty-state').waitFor();
+  assert.equal(await input.inputValue(), '');
+  await input.fill('风机');
+  await page.reload();
+  await chat.locator('.empty-state').waitFor();
+  assert.equal(await input.inputValue(), '风机');
+  await row('水泵').click();
+  await answers(chat).getByText('两台').waitFor();
+  assert.equal(await input.inputValue(), '其中哪一台');
+  await input.fill('');
+  await page.reload();
+  await answers(chat).getByText('两台').waitFor();
+  assert.equal(await input.inputValue(), '', 'what was sent or deleted stays away');
+});
+
+test('a long answer leaves its state in sight and its reader alone', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const list = page.locator('#msgs');
+  const long = { text: '水位正常，没有告警。\n\n', times: 80 };
+  await say(page, '说得长一些', [long, { hang: true }]);
+  await answers(page).locator('.md-p').nth(79).waitFor();
+  const line = await page.locator('.run-line').boundingBox();
+  assert.ok(line!.y >= 0 && line!.y < 100, `the state stands at ${line!.y}`);
+  assert.equal(await page.evaluate('document.documentElement.scrollHeight'), 800, 'the page is as high as its window');
+
+  await say(page, '再说', '短');
+  await list.evaluate((element) => element.scrollTo(0, 300));
+  await page.locator('.queue-item').getByText('立即').click();
+  await page.locator('.queue-item').getByText('确认打断？').click();
+  await answers(page).getByText('短', { exact: true }).waitFor({ state: 'attached' });
+  assert.equal(await list.evaluate((element) => element.scrollTop), 300);
+});
