@@ -59,3 +59,33 @@ test('without a key only the catalogue is asked for, and a service that is away 
   const { status, body } = await away.get('/cap/list');
   assert.deepEqual([status, body.reason], [503, 'data_service_unreachable']);
 });
+
+test('what moved says where to, and what the data service leaves unsaid is not made up', async (t) => {
+  const service = await startUpstream(t, {
+    'GET /data/v1/health': { status: 500, body: '<h1>' },
+    'PUT /data/v1/keys': { status: 403, body: { code: 403, reason: 'admin_required' } },
+    'GET /data/v1/capabilities': { body: { code: 0, data: { capabilities: [{ id: 'fan/a', tool: 'fan_a' }] } } },
+  });
+  const gateway = await startGateway(t, { DATA_BASE: `${service.url}/ignored/`, DATA_APIKEY: 'client' });
+  const cases: [request: string, status: number, said: string][] = [
+    ['GET /dataauth/keys', 410, 'moved_to_data_service'],
+    ['POST /approvals', 410, 'moved_to_data_service'],
+    ['DELETE /apps/pump/grants/1', 410, 'moved_to_data_service'],
+    ['GET /apps/pump/grantsx', 404, 'no_route: GET /apps/pump/grantsx'],
+    ['GET /cap', 410, 'legacy_path_removed'],
+    ['GET /cap/', 410, 'legacy_path_removed'],
+    ['GET /cap/a/b', 410, 'legacy_path_removed'],
+    ['GET /audit/1', 410, 'legacy_path_removed'],
+    ['GET /cap/fan%2Fa', 200, 'success'],
+    ['GET /cap/fan_a', 200, 'success'],
+    ['GET /cap/fan%', 404, 'capability_not_found: fan%'],
+    ['GET /data/v1/health', 500, 'bad_upstream_response'],
+    ['PUT /data/v1/keys', 403, 'admin_required'],
+  ];
+  for (const [request, status, said] of cases) {
+    const [method, path] = request.split(' ') as [string, string];
+    const reply = await gateway.send(method, path, method === 'PUT' ? { a: 1 } : undefined);
+    assert.deepEqual([reply.status, reply.body.reason ?? reply.body.message], [status, said], request);
+  }
+  assert.equal(service.requests.at(-1)!.text, '', 'only POST and DELETE bring a body along');
+});

@@ -102,6 +102,21 @@ test('nothing counts as approved that nobody could confirm', async (t) => {
   }
 });
 
+test('an app that is deleted while the market thinks does not come back', async (t) => {
+  const market = await startUpstream(t, {
+    'POST /market/api/v1/dev/sso': { headers: { 'set-cookie': 'qz_dev=1; Path=/' }, body: { ok: true } },
+    'GET /market/api/v1/dev/apps/pump/data-key': () => {
+      fs.rmSync(folder, { recursive: true });
+      return { body: { ok: true, status: 'approved', key: { keyId: 'k_12345678' } } };
+    },
+  });
+  const { gateway } = await startPublisher(t, { CENTER_BASE: market.url });
+  const folder = writeApp(gateway, 'pump', { 'app.json': {} });
+  const { status, body } = await gateway.send('POST', '/apps/pump/data-key/refresh');
+  assert.deepEqual([status, body], [404, { code: 4404, message: 'app_not_found' }]);
+  assert.equal(fs.existsSync(folder), false);
+});
+
 test('a request that could not be sent says so', async (t) => {
   const { gateway } = await startPublisher(t, { CENTER_BASE: `http://127.0.0.1:${await freePort()}` });
   writeApp(gateway, 'pump', { 'app.json': {} });
