@@ -142,7 +142,9 @@ test('a manifest changes field by field, and what a person could still repair is
   await gateway.send('POST', '/apps/pump/manifest', { name: '水泵' });
   const kept = fs.readdirSync(folder).find((name) => name.startsWith('.app.json.damaged-'));
   assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"name": "水泵", ');
-  assert.equal((await gateway.get('/apps/pump/export')).body.files.length, 1);
+  const exported = await gateway.get('/apps/pump/export');
+  assert.deepEqual(exported.body.files.length, 1);
+  assert.equal(exported.headers.get('content-disposition'), 'attachment; filename="pump.manifest.json"');
   fs.rmSync(path.join(folder, 'app.json'));
   assert.deepEqual(await rename('pump', 'x'), [404, 'manifest_missing']);
 });

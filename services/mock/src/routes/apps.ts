@@ -77,10 +77,11 @@ async function sendAppFile(ctx: RouteContext): Promise<void> {
 
 function downloadList({ params }: RouteContext): Answer {
   const name = `${safeName(params.name!)}.manifest.json`;
+  const plain = /^[\x20-\x7e]*$/.test(name);
   return answer({
     headers: {
       'content-type': 'application/json; charset=utf-8',
-      'content-disposition': contentDisposition('attachment', name),
+      'content-disposition': plain ? `attachment; filename="${name}"` : contentDisposition('attachment', name),
     },
     body: JSON.stringify(exportApp(params.name!), null, 2),
   });
