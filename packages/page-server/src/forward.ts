@@ -38,6 +38,7 @@ export function forwardTo(upstream: Upstream) {
         'x-forwarded-host': req.headers.host ?? '',
         'x-forwarded-proto': 'http',
         cookie: byUser ? cookiesFor(upstream, req) : null,
+        'x-user-email': null, // the gateway says who is signed in, never a page
         ...(byUser && (await credentialsOf(upstream))),
       },
       holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else

@@ -124,8 +124,8 @@ test('calls go to the services of the active profile, with credentials that page
 
 test('credentials and cookies serve the user alone, and the market’s cookies go to the market', async (t) => {
   const upstream = await serve(t, (req, res) => {
-    const { cookie, 'x-env-token': token } = req.headers;
-    res.writeHead(200, { 'set-cookie': 'qz_user=new' }).end(JSON.stringify({ cookie, token }));
+    const { cookie, 'x-env-token': token, 'x-user-email': email } = req.headers;
+    res.writeHead(200, { 'set-cookie': 'qz_user=new' }).end(JSON.stringify({ cookie, token, email }));
   });
   const base = await pageServer(t, { MARKET_BASE: upstream });
   useProfile('one', { data: { base: upstream }, env: { base: upstream, token: 't1' } });
@@ -141,7 +141,7 @@ test('credentials and cookies serve the user alone, and the market’s cookies g
   ];
   for (const [who, headers, isUser] of cases) {
     const get = async (target: string) => {
-      const { text, headers: reply } = await ask(base, target, { cookie, ...headers });
+      const { text, headers: reply } = await ask(base, target, { cookie, 'x-user-email': 'boss@x', ...headers });
       assert.equal(Boolean(reply['set-cookie']), isUser, who);
       return JSON.parse(text);
     };
