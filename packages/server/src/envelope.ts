@@ -1,4 +1,4 @@
-import type { OutgoingHttpHeaders } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 
 /** A refusal on its way out. */
 export interface Refused {
@@ -12,8 +12,8 @@ export interface Refused {
 export interface Envelope {
   success(data: unknown): unknown;
   refusal(refused: Refused): unknown;
-  /** On every reply of this form. */
-  headers?: OutgoingHttpHeaders;
+  /** On every reply of this form; a function decides by the request. */
+  headers?: OutgoingHttpHeaders | ((req: IncomingMessage) => OutgoingHttpHeaders);
   /** Blanks by which the JSON is indented; none when not given. */
   indent?: number;
 }

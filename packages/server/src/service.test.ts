@@ -51,7 +51,10 @@ test('a route gives data, an answer of its own or a refusal, and each service it
       route('GET', /^\/v(?<major>\d+)$/, {}, ({ params }) => params),
       route('*', '/any', {}, ({ req }) => req.method),
     ],
-    { onFault: (fault) => logged.push(String(fault)), onReply: ({ reason }: Exchange) => logged.push(reason) },
+    {
+      onFault: (fault) => logged.push(String(fault)),
+      onReply: ({ refusal }: Exchange) => logged.push(refusal?.reason),
+    },
   );
   const cases: [string, string, number, unknown][] = [
     ['GET', '/data?x=1', 200, { ok: true, data: [1] }],

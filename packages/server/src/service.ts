@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
@@ -16,7 +16,7 @@ export interface Exchange {
   query: Record<string, string>;
   startedAt: number;
   /** Why it was refused; null when it wasn't. */
-  reason: string | null;
+  refusal: Refusal | null;
   /** What the route's `caller` found out. */
   caller?: unknown;
 }
@@ -93,7 +93,7 @@ async function serveRequest(
     options.prepare?.(res, req);
     const url = requestedUrl(req);
     if (!url) throw new Refusal('invalid_request', 'invalid_request');
-    exchange = { req, res, url, query: Object.fromEntries(url.searchParams), startedAt: Date.now(), reason: null };
+    exchange = { req, res, url, query: Object.fromEntries(url.searchParams), startedAt: Date.now(), refusal: null };
     if (await options.before?.(exchange)) return;
     const match = table.find(req, url.pathname, exchange.query);
     if (!match) throw noRoute(options, exchange, table.methodsOf(url.pathname));
@@ -165,7 +165,7 @@ function refuse(
   error: unknown,
 ): void {
   const refusal = refusalOf(options, exchange, error);
-  if (exchange) exchange.reason = refusal.reason;
+  if (exchange) exchange.refusal = refusal;
   if (res.headersSent) {
     if (!res.writableEnded) res.destroy(); // a reply cut off must not look whole
     return;
@@ -174,7 +174,8 @@ function refuse(
   const form = options.isOwn?.(refusal) ? undefined : route;
   const status = form?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
   const envelope = form?.envelope ?? options.envelope;
-  replyJson(res, status, envelope.refusal({ status, reason, message, detail }), envelope.headers, envelope.indent);
+  const body = envelope.refusal({ status, reason, message, detail });
+  replyJson(res, status, body, headersOf(envelope, res), envelope.indent);
 }
 
 function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: unknown): Refusal {
@@ -199,7 +200,7 @@ export function send(res: ServerResponse, envelope: Envelope, result: unknown): 
     return;
   }
   const { status = 200, headers, data, body } = result instanceof Answer ? result.parts : { data: result };
-  const all = { ...envelope.headers, ...headers };
+  const all = { ...headersOf(envelope, res), ...headers };
   if (body === undefined) replyJson(res, status, envelope.success(data), all, envelope.indent);
   else if (typeof body !== 'string' && !(body instanceof Uint8Array))
     replyJson(res, status, body, all, envelope.indent);
@@ -215,7 +216,11 @@ function sendPlatformRefusal(res: ServerResponse, envelope: Envelope, refused: R
   const { code, message, reason, detail } = refused;
   const more = { ...(reason ? { reason } : {}), ...(detail ? { detail } : {}) };
   const body = { code: 0, message, errorCode: code, errorMessage: message, ...more };
-  replyJson(res, code >= 4000 ? 403 : 200, body, envelope.headers, envelope.indent);
+  replyJson(res, code >= 4000 ? 403 : 200, body, headersOf(envelope, res), envelope.indent);
+}
+
+function headersOf({ headers }: Envelope, res: ServerResponse): OutgoingHttpHeaders | undefined {
+  return typeof headers === 'function' ? headers(res.req) : headers;
 }
 
 const STOP_MS = 3000;
