@@ -1,11 +1,10 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 
-/** Compares two secrets in a time that tells nothing of where they differ. Two empty texts are not a match. */
+/** Compares two secrets in a time that tells neither where they differ nor how long they are. Two empty texts are no match. */
 export function sameSecret(given: string | null | undefined, expected: string | null | undefined): boolean {
   if (!given || !expected) return false;
-  const a = Buffer.from(given);
-  const b = Buffer.from(expected);
-  return a.length === b.length && timingSafeEqual(a, b);
+  const [a, b] = [given, expected].map((text) => createHash('sha256').update(text).digest());
+  return timingSafeEqual(a!, b!);
 }
 
 /** What may be shown of a secret: enough to tell two apart. Real keys are far longer than the part that shows. */
