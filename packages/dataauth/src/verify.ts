@@ -1,5 +1,5 @@
 import { Refusal } from '#common';
-import type { DataGrant, DataKeyReason, ResolvedKey } from '#contracts/dataauth';
+import type { DataGrant, DataKeyReason, DataKeyRecord, ResolvedKey } from '#contracts/dataauth';
 import { hashKey, parseKey } from './key.ts';
 import { findGrant, findKeyByHash } from './store.ts';
 
@@ -29,15 +29,33 @@ export function currentEnvId(): string {
   return process.env.DATA_ENV_ID || 'dev-cloud-gz';
 }
 
+interface Circumstances {
+  envId?: string;
+  now?: number;
+}
+
 /** Turns a presented key into the app it stands for and that app's grant, or refuses it with a `DataKeyError`. */
 export async function resolveKey(
   raw: string | null | undefined,
-  { envId = currentEnvId(), now = Date.now() }: { envId?: string; now?: number } = {},
+  { envId = currentEnvId(), now = Date.now() }: Circumstances = {},
 ): Promise<ResolvedKey> {
   if (!raw) throw new DataKeyError('unauthorized_app', '缺少 X-Data-API-Key（fail-closed）');
   const parts = parseKey(raw);
   if (!parts) throw new DataKeyError('invalid_key', 'KEY 形态不合法：应为 qzkey_<envId>_<appId>_<32hex>');
-  const record = await findKeyByHash(hashKey(raw));
+  const resolved = await resolveRecord(await findKeyByHash(hashKey(raw)), { envId, now });
+  // Once more by the key itself: an edited ledger line must not move a key into another environment.
+  if (parts.envId !== envId) {
+    const detail = { keyEnvId: parts.envId, currentEnvId: envId };
+    throw new DataKeyError('env_mismatch', 'KEY 明文环境段与当前环境不一致', detail);
+  }
+  return resolved;
+}
+
+/** The same for a key that is known by its record alone, as one is that a token stands for. */
+export async function resolveRecord(
+  record: DataKeyRecord | null,
+  { envId = currentEnvId(), now = Date.now() }: Circumstances = {},
+): Promise<ResolvedKey> {
   if (!record) throw new DataKeyError('unauthorized_app', 'KEY 不存在或已被替换');
   const { keyId, status, expiresAt, rotateGraceUntil = null, revokedAt = null } = record;
   const refuse = (reason: DataKeyReason, message: string, detail: Record<string, unknown>) => {
@@ -54,10 +72,6 @@ export async function resolveKey(
   if (record.envId !== envId) {
     const detail = { keyId, keyEnvId: record.envId, currentEnvId: envId };
     refuse('env_mismatch', `KEY 属于环境 ${record.envId}，当前环境 ${envId}`, detail);
-  }
-  // Once more by the key itself: an edited ledger line must not move a key into another environment.
-  if (parts.envId !== envId) {
-    refuse('env_mismatch', 'KEY 明文环境段与当前环境不一致', { keyEnvId: parts.envId, currentEnvId: envId });
   }
   const given = await findGrant(record.appId, record.envId);
   const grant = inForce(given, now);

@@ -1,0 +1,29 @@
+import { describeError, keepFileLock } from '#common';
+import { endOnSignal } from '#server';
+import { createDataService } from './service.ts';
+import { readSettings } from './settings.ts';
+
+const settings = readSettings(process.env);
+const { host, port, auditFile, allowedOrigins } = settings;
+const service = createDataService(settings);
+const { audit } = service.parts;
+
+// Two services over one audit log would each go on with the other's chain, and it would look forged.
+if (keepFileLock(auditFile)) audit.enterNoted();
+else console.warn(`[data/audit] 已有另一个数据资产服务在写 ${auditFile}：审计记录会互相打断，请停掉其中一个`);
+audit.load();
+
+const running = await service.listen({ host, port }).catch((error) => {
+  console.error(`[data] 监听失败 ${host}:${port} — ${describeError(error)}`);
+  process.exit(1);
+});
+endOnSignal(running, (signal) => console.log(`[davudov-data] 收到 ${signal}，退出`));
+
+const administration = settings.adminToken ? '已开启' : '关闭（未配 DATA_ADMIN_TOKEN）';
+for (const line of [
+  `${settings.version} 环境=${settings.environmentId} 监听 http://${host}:${port}`,
+  `能力表=${settings.capabilityFile}`,
+  `访问日志=${settings.accessLog}`,
+  `管理面=${administration}  允许跨源=${allowedOrigins.join(',') || '无'}`,
+])
+  console.log(`[davudov-data] ${line}`);
