@@ -1,4 +1,5 @@
 import { withoutSlash } from '#common/text';
+import { isNearby } from '../client/env.ts';
 
 /**
  * The gateway's address without a trailing slash, worked out anew at every call. An address that the page was merely
@@ -11,8 +12,5 @@ export function MOCK_BASE(
   const host = page.hostname || '127.0.0.1';
   const fallback = withoutSlash(hints.DAVUDOV_API || `http://${host}:18080`);
   const told = new URLSearchParams(page.search).get('api') || hints.davudovEnv?.desktopBase() || fallback;
-  const address = URL.parse(withoutSlash(told));
-  if (!address || !['http:', 'https:'].includes(address.protocol)) return fallback;
-  const own = ['127.0.0.1', 'localhost', '[::1]', host.toLowerCase()];
-  return own.includes(address.hostname) ? withoutSlash(told) : fallback;
+  return isNearby(told, host) ? withoutSlash(told) : fallback;
 }

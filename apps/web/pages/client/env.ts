@@ -21,8 +21,9 @@ export interface DavudovEnv {
 const DETECT_LIMIT_MS = 2000;
 
 export function openEnv(): DavudovEnv {
-  const given = window.DAVUDOV_API || new URLSearchParams(location.search).get('api');
-  const base = given || `http://${location.hostname || '127.0.0.1'}:18080`;
+  const host = location.hostname || '127.0.0.1';
+  const told = new URLSearchParams(location.search).get('api') ?? '';
+  const base = window.DAVUDOV_API || (isNearby(told, host) ? told : `http://${host}:18080`);
   let detection: Promise<RunEnv> | undefined;
   return {
     desktopBase: () => base,
@@ -31,6 +32,16 @@ export function openEnv(): DavudovEnv {
       return detection;
     },
   };
+}
+
+/**
+ * Whether an address that somebody else may have put into the page's own can be the gateway's: passwords and keys go
+ * there. It has to name this machine or the page's host.
+ */
+export function isNearby(address: string, host: string): boolean {
+  const url = URL.parse(address);
+  if (!url || !['http:', 'https:'].includes(url.protocol)) return false;
+  return ['127.0.0.1', 'localhost', '[::1]', host.toLowerCase()].includes(url.hostname);
 }
 
 async function detectEnv(desktopBase: string): Promise<RunEnv> {
