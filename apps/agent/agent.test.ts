@@ -1,85 +1,16 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
-import { type TestContext, test } from 'node:test';
-import { isAlive, runChild } from '#common';
-import { type AgentLine, sessionDirName } from '#contracts/agent-runtime';
+import { test } from 'node:test';
+import { runChild } from '#common';
+import { sessionDirName } from '#contracts/agent-runtime';
 import { readSessionBuffer } from '#runtime';
-import { type ModelStep, modelScript, type ScriptedModel, startModel } from '#tests/doubles/model';
-import { serve, tempDir, until } from '#tests/support';
-
-const ENTRY = path.join(import.meta.dirname, 'main.mjs');
-
-interface Bench {
-  model: ScriptedModel;
-  workspace: string;
-  home: string;
-  run(message: string | (ModelStep | ModelStep[])[], options?: RunOptions): Promise<Run>;
-}
-
-interface RunOptions {
-  session?: string;
-  patch?: string;
-  env?: Record<string, string>;
-}
-
-interface Run {
-  code: number | null;
-  stderr: string;
-  lines: AgentLine[];
-  sessionId: string;
-  answer: string;
-  /** Each tool call with the beginning of its result. */
-  results: string[];
-}
-
-async function bench(t: TestContext): Promise<Bench> {
-  const model = await startModel(t);
-  const workspace = tempDir(t);
-  const home = tempDir(t);
-  return {
-    model,
-    workspace,
-    home,
-    async run(message, { session, patch, env } = {}) {
-      const args = [ENTRY, '--profile', 'headless'];
-      if (patch) {
-        const file = path.join(home, 'test.patch.yml');
-        fs.writeFileSync(file, patch);
-        args.push('--patch', file);
-      }
-      if (session) args.push('--session-id', session);
-      args.push('--json', typeof message === 'string' ? message : modelScript(...message));
-      const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, ...env };
-      const done = await runChild(process.execPath, args, { cwd: workspace, env: { ...process.env, ...settings } });
-      return readRun(done.code, done.stdout, done.stderr);
-    },
-  };
-}
-
-function readRun(code: number | null, stdout: string, stderr: string): Run {
-  const lines: AgentLine[] = stdout
-    .split('\n')
-    .filter(Boolean)
-    .map((line) => JSON.parse(line));
-  const of = <T extends AgentLine['type']>(type: T) =>
-    lines.filter((line): line is Extract<AgentLine, { type: T }> => line.type === type);
-  return {
-    code,
-    stderr,
-    lines,
-    sessionId: of('session')[0]?.sessionId ?? '',
-    answer: of('text')
-      .map((line) => line.text)
-      .join(''),
-    results: of('tool_result').map(({ status, result }) => `${status}: ${result}`),
-  };
-}
+import { type ModelStep, modelScript } from '#tests/doubles/model';
+import { serve, tempDir } from '#tests/support';
+import { agentBench, ENTRY, type Run } from './bench.fixture.ts';
 
 test('an answer arrives in pieces, and the next turn knows of it', async (t) => {
-  const { run, model } = await bench(t);
+  const { run, model } = await agentBench(t);
   const first = await run([[{ thinking: '想' }, '一', '二']]);
   assert.deepEqual(first.lines, [
     { type: 'session', sessionId: first.sessionId },
@@ -103,7 +34,7 @@ test('an answer arrives in pieces, and the next turn knows of it', async (t) => 
 });
 
 test('the model uses tools over several rounds; text in between stays apart', async (t) => {
-  const { run, workspace } = await bench(t);
+  const { run, workspace } = await agentBench(t);
   const present = "- insert:\n    - id: tool-present\n      name: '@vererivi-ru/der-tool-present'";
   const script: ModelStep[][] = [
     ['先写。', { tool: 'write', input: { file_path: 'out/a.txt', content: '水泵一\n水泵二\n' } }],
@@ -136,7 +67,7 @@ test('the model uses tools over several rounds; text in between stays apart', as
 });
 
 test('texts of other programs are read, and edited only where that keeps them whole', async (t) => {
-  const { run, workspace } = await bench(t);
+  const { run, workspace } = await agentBench(t);
   fs.writeFileSync(path.join(workspace, 'gbk.csv'), Buffer.from('cbaeb1c32c310a', 'hex'));
   fs.writeFileSync(path.join(workspace, 'crlf.txt'), '一\r\n二\r\n三\r\n');
   fs.writeFileSync(path.join(workspace, 'long.txt'), `${'字'.repeat(999)}\n`.repeat(100));
@@ -156,70 +87,8 @@ test('texts of other programs are read, and edited only where that keeps them wh
   assert.match(done.results[4]!, /字\n…（共 101 行，下一段从第 51 行开始）$/);
 });
 
-test('file tools stay in the workspace unless the turn has full access', async (t) => {
-  const { run, workspace } = await bench(t);
-  const outside = path.join(tempDir(t), 'secret.txt');
-  fs.writeFileSync(outside, 'secret');
-  fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
-  const script = [
-    [
-      { tool: 'read', input: { file_path: outside } },
-      { tool: 'read', input: { file_path: 'link.txt' } },
-      { tool: 'write', input: { file_path: '../new.txt', content: 'x' } },
-      { tool: 'grep', input: { pattern: 'secret' } },
-      { tool: 'bash', input: { command: 'echo "$PWD"' } },
-    ],
-    'done',
-  ];
-  const kept = await run(script);
-  assert.deepEqual(
-    kept.results.map((result) => result.replace(/^error: .*(在工作区之外).*/, '$1')),
-    ['在工作区之外', '在工作区之外', '在工作区之外', 'completed: 没有找到', 'error: 没有名为 bash 的工具'],
-  );
-  const free = await run(script, { env: { DSH_PERMISSION_MODE: 'danger-full-access' } });
-  assert.deepEqual([free.results[0], free.results[4]], ['completed: secret', `completed: ${workspace}\n`]);
-  fs.rmSync(path.join(workspace, '../new.txt'));
-});
-
-test('a command ends with the run that started it', async (t) => {
-  const { model, workspace, home } = await bench(t);
-  const command = modelScript([{ tool: 'bash', input: { command: 'echo $$ > pid; sleep 60' } }]);
-  const access = { DSH_PERMISSION_MODE: 'danger-full-access' };
-  const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, ...access };
-  const child = spawn(process.execPath, [ENTRY, command], { cwd: workspace, env: { ...process.env, ...settings } });
-  const file = path.join(workspace, 'pid');
-  const pid = await until('the command', () => fs.existsSync(file) && Number(fs.readFileSync(file, 'utf8')));
-  child.kill('SIGTERM');
-  assert.deepEqual(await once(child, 'exit'), [null, 'SIGTERM']);
-  await until('the end of the command', () => !isAlive(Number(pid)));
-});
-
-test('tool servers offer their tools; a broken one costs its own alone', async (t) => {
-  const { run, model } = await bench(t);
-  const server = (id: string, file: string) => `
-- insert:
-    - id: mcp-${id}
-      name: '@vererivi-ru/der-mcp-client'
-      config:
-        serverName: davudov-${id}
-        transport: stdio
-        command: ${process.execPath}
-        args: [${path.join(import.meta.dirname, 'tools', file)}]
-        env: { FIXTURE_KEY: 'k:1' }
-        toolCallTimeoutMs: 300`;
-  const done = await run([[...['pump', 'fail', 'wait'].map((what) => ({ tool: 'look', input: { what } }))], '完成'], {
-    patch: server('eyes', 'servers.fixture.ts') + server('gone', 'missing.ts'),
-  });
-  assert.deepEqual(done.results.slice(0, 2), ['completed: pump k:1', 'error: fail k:1']);
-  assert.match(done.results[2]!, /^error: .*timed out/);
-  assert.equal(done.answer, '完成');
-  const { tools, system } = model.requests[0]!.body;
-  assert.ok(tools!.some(({ name }) => name === 'mcp__davudov-eyes__look'));
-  assert.match(String(system), /不可用的工具服务：mcp-gone: /);
-});
-
 test('sub-agents work side by side, keep sessions of their own and report back', async (t) => {
-  const { run, home, workspace } = await bench(t);
+  const { run, home, workspace } = await agentBench(t);
   const write = { tool: 'write', input: { file_path: 'b.txt', content: 'b' } };
   const done = await run([
     [
@@ -262,7 +131,7 @@ test('sub-agents work side by side, keep sessions of their own and report back',
 });
 
 test('limits come from the patches', async (t) => {
-  const { run, model } = await bench(t);
+  const { run, model } = await agentBench(t);
   const open = { tool: 'create_goal', input: { objective: '巡检' } };
   const goal = await run([open, '一', '二', '三', '四'], {
     patch: '- id: goal\n  config:\n    defaultMaxGoalRounds: 3\n- id: subagent\n  config:\n    maxDepth: 0',
@@ -289,7 +158,7 @@ test('the composed profile can be looked at without a key', async (t) => {
 });
 
 test('failures end the run with a text that says which', async (t) => {
-  const { run, home, model } = await bench(t);
+  const { run, home, model } = await agentBench(t);
   const cases: [string, Promise<Run>, RegExp][] = [
     ['no key', run('x', { env: { DEEPSEEK_API_KEY: '' } }), /no API key/],
     ['wrong key', run('x', { env: { DEEPSEEK_API_KEY: 'bad-key' } }), /401/],
@@ -300,7 +169,6 @@ test('failures end the run with a text that says which', async (t) => {
     ['nobody there', run('x', { env: { DEEPSEEK_BASE_URL: 'http://127.0.0.1:9' } }), /endpoint: ECONNREFUSED\n$/],
     ['an endless wait', run([{ error: 429, retryAfter: 3600 }]), /429/],
     ['odd key', run('x', { env: { DEEPSEEK_API_KEY: '密钥' } }), /invalid API key/],
-    ['thoughts without end', run([[{ thinking: '想' }, { stop: 'max_tokens' }]]), /token limit/],
   ];
   for (const [what, running, expected] of cases) {
     const done = await running;
@@ -314,14 +182,14 @@ test('failures end the run with a text that says which', async (t) => {
 });
 
 test('rate limits and lost connections are waited out', async (t) => {
-  const { run, model } = await bench(t);
+  const { run, model } = await agentBench(t);
   const done = await run([{ error: 429, times: 2 }, ['well', ' then'], [{ break: true }]]);
   assert.equal(done.answer, 'well then');
   assert.equal(model.requests.length, 3);
 });
 
 test('an endpoint may be slow, send comments and keep the connection open', async (t) => {
-  const { run } = await bench(t);
+  const { run } = await agentBench(t);
   const url = await serve(t, (req, res) => {
     req.resume();
     const events = [
@@ -341,7 +209,7 @@ test('an endpoint may be slow, send comments and keep the connection open', asyn
 });
 
 test('an answer cut off by its length or a fault goes on where it stopped', async (t) => {
-  const { run } = await bench(t);
+  const { run } = await agentBench(t);
   assert.equal((await run([['长长的', { stop: 'max_tokens' }], '回答'])).answer, '长长的回答');
   const broken: ModelStep[][] = [
     ['长', { wait: 50 }, { break: true }],
@@ -351,14 +219,14 @@ test('an answer cut off by its length or a fault goes on where it stopped', asyn
 });
 
 test('a turn that fails after it said something says so in its answer', async (t) => {
-  const { run } = await bench(t);
+  const { run } = await agentBench(t);
   const done = await run([['先看看。', { tool: 'ls' }], { error: 402, message: 'Insufficient Balance' }]);
   assert.equal(done.code, 1);
   assert.equal(done.answer, '先看看。\n\n（没有完成。账户余额/配额不足：充值或换用其他 Key/模型）');
 });
 
 test('a conversation that outgrew the model goes on with the beginnings of its long texts', async (t) => {
-  const { run, model, workspace } = await bench(t);
+  const { run, model, workspace } = await agentBench(t);
   model.window = 20_000;
   fs.writeFileSync(path.join(workspace, 'log.txt'), '泵\n'.repeat(4500));
   const read = { tool: 'read', input: { file_path: 'log.txt' } };
@@ -381,7 +249,7 @@ test('a conversation that outgrew the model goes on with the beginnings of its l
 });
 
 test('a session stopped amid a tool call can be continued', async (t) => {
-  const { run, model, home } = await bench(t);
+  const { run, model, home } = await agentBench(t);
   const first = await run([[{ tool: 'ls' }, { tool: 'ls' }], 'done']);
   const [folder] = fs.readdirSync(path.join(home, 'sessions'));
   const file = path.join(home, 'sessions', folder!, first.sessionId, 'session.v1.jsonl.zstd');
@@ -406,4 +274,35 @@ test('a session stopped amid a tool call can be continued', async (t) => {
       ['text', undefined],
     ],
   );
+});
+
+test('a turn that may only talk has no tools, whatever the model wants and did before', async (t) => {
+  const { run, model, workspace } = await agentBench(t);
+  const present = "- insert:\n    - id: tool-present\n      name: '@vererivi-ru/der-tool-present'";
+  const { sessionId: session } = await run([{ tool: 'ls' }, '看过了']);
+  const write = { tool: 'write', input: { file_path: 'a.txt', content: 'a' } };
+  const options = { session, patch: present, env: { DAVUDOV_AGENT_TOOLS: 'none' } };
+  const plan = await run([[write, { tool: 'subagent', input: { prompt: 'x' } }], '计划'], options);
+  assert.deepEqual([plan.code, plan.answer], [0, '计划'], plan.stderr);
+  assert.ok(plan.results.every((result) => result.startsWith('error: ')));
+  assert.deepEqual(fs.readdirSync(workspace), []);
+  assert.deepEqual(
+    model.requests.map(({ body }) => body.tools !== undefined),
+    [true, true, false, false],
+  );
+});
+
+test('a turn that goes in circles ends and says so', async (t) => {
+  const { run, model } = await agentBench(t);
+  const calls = (count: number, tool: ModelStep) => Array.from({ length: count }, () => tool);
+  const look = { tool: 'ls', input: {} };
+  const other = await run([...calls(19, look), { tool: 'grep', input: { pattern: 'x' } }, ...calls(19, look), '好']);
+  assert.deepEqual([other.code, other.answer], [0, '好']);
+  for (const tool of [look, { tool: 'subagent', input: { prompt: 'x' } }]) {
+    const before = model.requests.length;
+    const done = await run([...calls(30, tool), '好']);
+    assert.deepEqual([done.code, done.results.length], [1, 20]);
+    assert.match(done.answer, /没有完成。模型连续 20 次做了同样的操作/);
+    assert.ok(model.requests.length - before <= 40);
+  }
 });

@@ -1,7 +1,8 @@
 import { finished } from 'node:stream/promises';
 import { describeError } from '#common/text';
 import { readCommandLine } from './command-line.ts';
-import { composeProfile, describeProfile } from './profile.ts';
+import { watchOverEnd } from './ending.ts';
+import { composeProfile, describeProfile, withoutTools } from './profile.ts';
 
 /** Runs one turn, or prints the composed profile. What went wrong is told on standard error; the exit code is then 1. */
 async function main(): Promise<void> {
@@ -12,9 +13,10 @@ async function main(): Promise<void> {
     return;
   }
   const { runTurn } = await import('./turn.ts');
-  await runTurn(profile, options);
+  await runTurn(process.env.DAVUDOV_AGENT_TOOLS === 'none' ? withoutTools(profile) : profile, options);
 }
 
+watchOverEnd();
 try {
   await main();
 } catch (error) {

@@ -1,6 +1,6 @@
 import type { AgentLine } from '#contracts/agent-runtime';
 import type { AgentListener } from './agent.ts';
-import type { ToolCall } from './model.ts';
+import type { ToolCall } from './reply.ts';
 
 /** A sign of life at least this often while something goes on: whoever started the turn ends it when it falls silent. */
 const SIGN_OF_LIFE_MS = 10_000;
@@ -51,7 +51,11 @@ export class Output implements AgentListener {
 
   /** An answer that stops half way would look finished to whoever reads it. */
   fail(reason: string): void {
-    if (!this.#answer) return;
+    if (this.#answer) this.giveUp(reason);
+  }
+
+  /** Says why there is no answer, or none to the end. */
+  giveUp(reason: string): void {
     this.paragraph();
     this.text(`（没有完成。${reason}）`);
   }

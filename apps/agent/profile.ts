@@ -12,14 +12,11 @@ export interface Row {
 
 export type Profile = Map<string, Row>;
 
-/** One set of patches serves every runtime, so this one also knows the rows of abilities that it lacks, such as the web. */
 const BASE: Row[] = [
   { id: 'agent-default-model', config: { provider: 'deepseek-official', model: 'deepseek-flash' } },
   { id: 'system-prompt', config: { personaPrefix: '' } },
   { id: 'tool-files' },
   { id: 'subagent', config: { maxDepth: 1, maxActiveSubagents: 8 } },
-  { id: 'web', config: { searchProvider: 'deepseek-official', fetchProvider: 'http' } },
-  { id: 'tool-web' },
   { id: 'bash-sandbox', config: { timeoutMs: 60_000 } },
   { id: 'pwsh-sandbox', config: { timeoutMs: 60_000 } },
   { id: 'tool-bash' },
@@ -29,6 +26,9 @@ const BASE: Row[] = [
   { id: 'command-goal' },
   { id: 'goal-round-driver' },
 ];
+
+/** One set of patches serves every runtime, so rows of abilities that this one lacks may be changed, to no effect. */
+const LACKING = ['web', 'tool-web'];
 
 /** What inserted rows can be made of. */
 const PACKAGES = { servers: '@vererivi-ru/der-mcp-client', present: '@vererivi-ru/der-tool-present' };
@@ -54,6 +54,7 @@ function applyPatch(profile: Profile, patch: unknown): void {
       continue;
     }
     const row = profile.get(String(item.id));
+    if (!row && LACKING.includes(String(item.id))) continue;
     if (!row) throw new Error(`the profile has no row "${item.id}"`);
     Object.assign(row, item);
   }
@@ -68,6 +69,11 @@ function insertRow(profile: Profile, row: Row): void {
 function listOf(value: unknown): Record<string, unknown>[] {
   if (!Array.isArray(value) || !value.every(isRecord)) throw new Error('a list of rows is expected');
   return value;
+}
+
+/** For a turn that may only talk. */
+export function withoutTools(profile: Profile): Profile {
+  return new Map([...profile].filter(([id]) => id === 'agent-default-model' || id === 'system-prompt'));
 }
 
 /** The rows as YAML, each beginning with a line `- id: <id>`. */

@@ -2,22 +2,30 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { zstdCompressSync } from 'node:zlib';
-import { type MessageBlock, type SessionEvent, type SessionHeader, sessionDirName } from '#contracts/agent-runtime';
-import type { Message, Reply } from './model.ts';
-import { makeRoom } from './room.ts';
+import { type SessionEvent, type SessionHeader, sessionDirName } from '#contracts/agent-runtime';
+import { Conversation } from './conversation.ts';
+import { beforeEnd } from './ending.ts';
+import type { Message } from './model.ts';
+import type { Reply } from './reply.ts';
 
 const FILE_NAME = 'session.v1.jsonl.zstd';
+/** So much of an answer is lost at most when the process is killed while it comes in. */
+const STORE_EVERY_MS = 250;
 
 /** What was said so far, kept in memory for the model and in a file for later turns. */
 export class Session {
   readonly header: SessionHeader;
-  readonly messages: Message[];
+  readonly #conversation: Conversation;
   readonly #file: string;
+  /** What came in of an answer since it was stored last. */
+  #heard = '';
+  #storing?: NodeJS.Timeout;
 
-  private constructor(header: SessionHeader, messages: Message[], file: string) {
+  private constructor(header: SessionHeader, conversation: Conversation, file: string) {
     this.header = header;
-    this.messages = messages;
+    this.#conversation = conversation;
     this.#file = file;
+    beforeEnd(() => this.#storeHeard());
   }
 
   /** `begin` is what a sub-agent already knows of its parent's conversation. */
@@ -29,7 +37,7 @@ export class Session {
     const full: SessionHeader = { type: 'session', id: `session-${randomUUID()}`, createdAt: Date.now(), ...header };
     const folder = path.join(home, 'sessions', sessionDirName(header.cwd), full.id);
     fs.mkdirSync(folder, { recursive: true });
-    const session = new Session(full, begin, path.join(folder, FILE_NAME));
+    const session = new Session(full, new Conversation(begin), path.join(folder, FILE_NAME));
     session.#append(full);
     return session;
   }
@@ -42,19 +50,22 @@ export class Session {
     const { header, events } = readSessionBuffer(fs.readFileSync(file));
     // The header may be lost with a damaged frame; the folder still names the session
     const known = { type: 'session', createdAt: 0, cwd: '', ...header, id } as SessionHeader;
-    const session = new Session(known, [], file);
-    for (const event of events) session.#recall(event as unknown as SessionEvent);
-    return session;
+    const conversation = new Conversation();
+    for (const event of events) conversation.take(event as unknown as SessionEvent);
+    return new Session(known, conversation, file);
   }
 
   get id(): string {
     return this.header.id;
   }
 
+  get messages(): Message[] {
+    return this.#conversation.messages;
+  }
+
   /** The user's message. When a failed turn is tried again, it stands there already. */
   ask(text: string): void {
-    const last = this.messages.at(-1);
-    if (last?.role === 'user' && last.content.at(-1)?.text === text) return;
+    if (this.#conversation.waitsFor(text)) return;
     this.record({ type: 'user/message', data: { content: [{ type: 'text', text }] } });
   }
 
@@ -63,7 +74,26 @@ export class Session {
     this.record({ type: 'context/message', data: { content: [{ type: 'text', text }] } });
   }
 
+  /** A piece of an answer that is still coming in. The user has read it, so the model must know it, even if it ends there. */
+  hear(piece: string): void {
+    this.#heard += piece;
+    this.#storing ??= setTimeout(() => this.#storeHeard(), STORE_EVERY_MS).unref();
+  }
+
+  #storeHeard(): void {
+    clearTimeout(this.#storing);
+    this.#storing = undefined;
+    const text = this.#heard;
+    this.#heard = '';
+    try {
+      if (text) this.record({ type: 'assistant/partial', data: { text } });
+    } catch {
+      // whoever stores the whole answer will say why it can't be stored
+    }
+  }
+
   answer(reply: Reply, model: string): void {
+    this.#heard = '';
     const message = { role: 'assistant' as const, model, content: reply.content };
     this.record({ type: 'assistant/message', data: { message, usage: reply.usage } });
   }
@@ -72,58 +102,25 @@ export class Session {
     this.record({ type: 'tool/result', data: { callId, message: { isError, content: [{ type: 'text', text }] } } });
   }
 
-  /** Leaves out of the conversation what the model has no room for, now and in later turns. False when nothing can go. */
-  makeRoom(): boolean {
-    if (!makeRoom(this.messages)) return false;
-    this.#append({ type: 'context/shortened', time: Date.now(), data: {} });
-    return true;
+  /** The model took the conversation only after it had been shortened so many times. It goes on from that one. */
+  shorten(times: number): void {
+    this.record({ type: 'context/shortened', data: { times } });
+  }
+
+  /** Takes back the last message, which is too long for the model whatever else is left out. */
+  withdraw(): void {
+    if (this.messages.at(-1)?.content.at(-1)?.type === 'text') this.record({ type: 'context/withdrawn', data: {} });
   }
 
   record(event: EventBody): void {
     const stored = { time: Date.now(), ...event } as SessionEvent;
     this.#append(stored);
-    this.#recall(stored);
+    this.#conversation.take(stored);
   }
 
   /** Every append is a frame of its own, so that one cut short by a crash costs itself alone. */
   #append(line: SessionHeader | SessionEvent): void {
     fs.appendFileSync(this.#file, zstdCompressSync(`${JSON.stringify(line)}\n`), { mode: 0o600 });
-  }
-
-  /** A stopped turn or a damaged file leaves gaps, and the model accepts only calls that have their results. */
-  #recall(event: SessionEvent): void {
-    if (event.type === 'tool/result') {
-      const { callId, message } = event.data;
-      if (this.#openCalls().includes(callId)) this.#addResult(callId, message.content, message.isError);
-      return;
-    }
-    if (event.type === 'context/shortened') makeRoom(this.messages);
-    const said = event.type === 'user/message' || event.type === 'context/message';
-    if (!said && event.type !== 'assistant/message') return;
-    for (const callId of this.#openCalls()) {
-      this.#addResult(callId, [{ type: 'text', text: '已中断，没有结果' }], true);
-    }
-    if (said) this.#add('user', event.data.content);
-    else if (this.messages.length) this.#add('assistant', event.data.message.content);
-  }
-
-  #addResult(callId: string, content: MessageBlock[], isError: boolean): void {
-    this.#add('user', [{ type: 'tool_result', tool_use_id: callId, content, is_error: isError }]);
-  }
-
-  #openCalls(): string[] {
-    const at = this.messages.findLastIndex((message) => message.role === 'assistant');
-    const answered = new Set(this.messages.slice(at + 1).flatMap(({ content }) => content.map((b) => b.tool_use_id)));
-    const calls = this.messages[at]?.content.filter((block) => block.type === 'tool_use') ?? [];
-    return calls.map((call) => String(call.id)).filter((id) => !answered.has(id));
-  }
-
-  /** The two sides must alternate, so what one says in a row is one message. */
-  #add(role: Message['role'], content: MessageBlock[]): void {
-    if (content.length === 0) return;
-    const last = this.messages.at(-1);
-    if (last?.role === role) last.content.push(...content);
-    else this.messages.push({ role, content: [...content] });
   }
 }
 

@@ -6,6 +6,7 @@ import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
 import { type Endpoint, type Message, showLife } from './model.ts';
 import { Output } from './output.ts';
+import { GaveUp } from './patience.ts';
 import { type Profile, rowConfig } from './profile.ts';
 import { Session } from './session.ts';
 import { type Goal, goalOver } from './tools/goal.ts';
@@ -46,20 +47,28 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
   };
   try {
     await work(withGoal(agentOf(turn, session, output), goalOf(profile)), options.message);
+    output.end();
   } catch (error) {
-    output.fail(classifyError(describeError(error), 1).hint);
+    if (error instanceof GaveUp) output.giveUp(error.message);
+    else output.fail(classifyError(describeError(error), 1).hint);
     throw error;
+  } finally {
+    await toolbox.close();
   }
-  output.end();
-  await toolbox.close();
 }
+
+/** Thoughts count as well, and so do the files that the model writes. */
+const ANSWER_TOKENS = 32_000;
 
 function endpointOf(profile: Profile): Endpoint {
   const key = process.env.DEEPSEEK_API_KEY?.trim();
   if (!key) throw new Error('MISSING_CREDENTIAL: no API key, DEEPSEEK_API_KEY is empty');
   if (/[^\x21-\x7e]/.test(key)) throw new Error('invalid API key: it holds characters that no key has');
   const url = process.env.DEEPSEEK_BASE_URL?.trim() || 'https://api.deepseek.com/anthropic';
-  const { model, maxTokens } = rowConfig(profile, 'agent-default-model', { model: 'deepseek-flash', maxTokens: 8192 })!;
+  const { model, maxTokens } = rowConfig(profile, 'agent-default-model', {
+    model: 'deepseek-flash',
+    maxTokens: ANSWER_TOKENS,
+  })!;
   return { url: withoutSlash(url), key, model, maxTokens };
 }
 

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { TestContext } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serve } from '../support.ts';
+import { blocksOf, faultOf, type ModelBlock, type ModelRequest, signatureOf } from './model-rules.ts';
 
 /**
  * A model endpoint that answers what the user's message tells it to. A message without a script is echoed.
@@ -34,29 +35,8 @@ export interface ScriptedModel {
   requests: ModelRequest[];
   /** The longest conversation that it takes, in characters. */
   window: number;
-}
-
-export interface ModelRequest {
-  key: string;
-  body: {
-    model: string;
-    max_tokens: number;
-    stream: boolean;
-    system?: string | { text: string }[];
-    messages: { role: 'user' | 'assistant'; content: string | ModelBlock[] }[];
-    tools?: { name: string; description: string; input_schema: unknown }[];
-  };
-}
-
-export interface ModelBlock {
-  type: string;
-  text?: string;
-  id?: string;
-  name?: string;
-  input?: unknown;
-  tool_use_id?: string;
-  content?: unknown;
-  is_error?: boolean;
+  /** The most that it lets a caller ask for as `max_tokens`. */
+  longestAnswer: number;
 }
 
 export type ModelStep =
@@ -76,7 +56,7 @@ export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
 }
 
 export async function startModel(t: TestContext): Promise<ScriptedModel> {
-  const model: ScriptedModel = { url: '', requests: [], window: Number.POSITIVE_INFINITY };
+  const model: ScriptedModel = { url: '', requests: [], window: Infinity, longestAnswer: Infinity };
   const asked = new Map<string, number>();
   const server = createServer((req, res) => {
     answer(req, res, model, asked).catch((error) => refuse(res, 500, String(error)));
@@ -88,7 +68,7 @@ export async function startModel(t: TestContext): Promise<ScriptedModel> {
 async function answer(
   req: IncomingMessage,
   res: ServerResponse,
-  { requests, window }: ScriptedModel,
+  { requests, window, longestAnswer }: ScriptedModel,
   asked: Map<string, number>,
 ): Promise<void> {
   if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
@@ -99,6 +79,8 @@ async function answer(
   if (!request.key || request.key === 'bad-key') return refuse(res, 401, 'invalid x-api-key');
   const fault = req.headers['anthropic-version'] ? faultOf(request.body) : 'anthropic-version: header is required';
   if (fault) return refuse(res, 400, fault);
+  const { max_tokens: most } = request.body;
+  if (most > longestAnswer) return refuse(res, 400, `max_tokens: ${most} > ${longestAnswer}, the most for this model`);
   const length = JSON.stringify(request.body.messages).length;
   if (length > window) return refuse(res, 400, `prompt is too long: ${length} > ${window}`);
 
@@ -127,40 +109,29 @@ function isRefusal(step: ModelStep): step is Refusal {
   return typeof step === 'object' && 'error' in step;
 }
 
-/** What the real endpoint refuses, so that a caller that breaks its rules fails here too. */
-function faultOf(body: ModelRequest['body']): string | null {
-  if (!body.model || !(body.max_tokens > 0)) return 'model and max_tokens are required';
-  if (!body.stream) return 'this endpoint only streams';
-  if (body.messages?.[0]?.role !== 'user') return 'messages: first message must use the "user" role';
-  let open: string[] = [];
-  for (const message of body.messages) {
-    const blocks = blocksOf(message.content);
-    if (blocks.length === 0 || blocks.some((block) => block.type === 'text' && !block.text)) {
-      return 'messages: text content blocks must be non-empty';
-    }
-    const answered = blocks.filter((block) => block.type === 'tool_result').map((block) => block.tool_use_id!);
-    if (open.join() !== answered.join()) return `tool_use ids ${open} need tool_result blocks, found ${answered}`;
-    open = blocks.filter((block) => block.type === 'tool_use').map((block) => block.id!);
-  }
-  return open.length ? `tool_use ids ${open} were found without tool_result blocks` : null;
+function textOf(block: ModelBlock): string {
+  return block.text ?? '';
 }
 
-function blocksOf(content: string | ModelBlock[]): ModelBlock[] {
-  return typeof content === 'string' ? [{ type: 'text', text: content }] : content;
-}
-
-function textOf(content: string | ModelBlock[]): string {
-  return blocksOf(content)
-    .map((block) => block.text ?? '')
-    .join('');
+function isScript(text: string): boolean {
+  return text.includes(MARK);
 }
 
 function nextSteps(messages: ModelRequest['body']['messages']): ModelStep[] {
-  const texts = messages.map((message) => (message.role === 'user' ? textOf(message.content) : ''));
-  const asked = texts.findLastIndex((text) => text.includes(MARK));
-  const answers = asked < 0 ? [] : answersOf(scriptIn(texts[asked]!));
-  const given = messages.slice(asked + 1).filter(({ role }) => role === 'assistant').length;
-  return answers[given] ?? texts.at(-1)!.match(/.{1,8}/gsu) ?? ['OK'];
+  const said = messages.map(({ role, content }) => (role === 'user' ? blocksOf(content).map(textOf) : []));
+  const asked = said.findLastIndex((texts) => texts.some(isScript));
+  const script = said[asked]?.findLastIndex(isScript) ?? 0;
+  const answers = asked < 0 ? [] : answersOf(scriptIn(said[asked]![script]!));
+  // an answer of which nothing stays was given too, when the user's side went on speaking after it
+  const lost = (said[asked]?.length ?? 1) - 1 - script;
+  const given = messages.slice(asked + 1).filter(({ role }) => role === 'assistant').length + lost;
+  return (
+    answers[given] ??
+    said
+      .at(-1)!
+      .join('')
+      .match(/.{1,8}/gsu) ?? ['OK']
+  );
 }
 
 /** An entry that only refuses belongs to the answer after it. */
@@ -212,8 +183,16 @@ async function stream(res: ServerResponse, body: ModelRequest['body'], steps: Mo
     else if ('fail' in step) return reply.fail(step.fail);
     else if ('tool' in step) {
       // a tool server's tools are offered under longer names
-      const offered = body.tools?.find(({ name }) => name.split('__').at(-1) === step.tool);
-      reply.tool(offered?.name ?? step.tool, step.input ?? {});
+      const names = (body.tools ?? []).map(({ name }) => name);
+      const own = (name: string) => name.replace(/^mcp__[^_]+__/, '');
+      const offered =
+        names.find((name) => own(name) === step.tool) ??
+        // one that had to be made acceptable: cut, and with a mark at its end
+        names.find((name) => {
+          const [cut, mark] = own(name).split(/_(?=[0-9a-f]{8}$)/);
+          return mark && step.tool.replace(/[^\w-]/g, '_').startsWith(cut!);
+        });
+      reply.tool(offered ?? step.tool, step.input ?? {});
       stop = 'tool_use';
     }
   }
@@ -225,11 +204,16 @@ function writeReply(res: ServerResponse, body: ModelRequest['body']) {
   let index = -1;
   let open = '';
   let written = 0;
+  let thoughts = '';
   const send = (type: string, data: object = {}) => {
     written += JSON.stringify(data).length;
     res.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
   };
-  const close = () => {
+  const close = (stop = '') => {
+    const whole = open === 'thinking' && stop !== 'max_tokens';
+    if (whole)
+      send('content_block_delta', { index, delta: { type: 'signature_delta', signature: signatureOf(thoughts) } });
+    thoughts = '';
     if (open) send('content_block_stop', { index });
     open = '';
   };
@@ -250,6 +234,7 @@ function writeReply(res: ServerResponse, body: ModelRequest['body']) {
     },
     thinking(thinking: string) {
       if (open !== 'thinking') start('thinking', { thinking: '' });
+      thoughts += thinking;
       delta('thinking_delta', { thinking });
     },
     tool(name: string, input: unknown) {
@@ -261,7 +246,7 @@ function writeReply(res: ServerResponse, body: ModelRequest['body']) {
       res.end();
     },
     end(stop: string) {
-      close();
+      close(stop);
       send('message_delta', { delta: { stop_reason: stop }, usage: { output_tokens: Math.ceil(written / 4) } });
       send('message_stop');
       res.end();

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { breather } from '#common/breather';
 import { cutUnits } from '#common/text';
-import { inputOf, locate, required, type Tool, type ToolInput, type Workspace } from './tool.ts';
+import { entriesOf, inputOf, isClosed, locate, required, type Tool, type ToolInput, type Workspace } from './tool.ts';
 
 const LINES_READ = 2000;
 const CHARS_READ = 40_000;
@@ -121,7 +121,7 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const root = locate(workspace, String(input.path ?? '.'));
   const hits: string[] = [];
   const breathe = breather(); // a run that shows no sign of life for long is ended
-  for (const file of filesBelow(root)) {
+  for (const file of filesBelow(root, (folder) => isClosed(workspace, folder))) {
     await breathe();
     const name = path.relative(workspace.folder, file);
     const below = path.relative(root, file) || path.basename(file); // the path may name a single file
@@ -144,13 +144,13 @@ function linesOf(file: string): string[] {
 }
 
 /** Links are not followed: they could lead out of the workspace. */
-function* filesBelow(place: string): Generator<string> {
+function* filesBelow(place: string, isClosed: (folder: string) => boolean): Generator<string> {
   const stat = fs.statSync(place);
   if (stat.isFile()) yield place;
   if (!stat.isDirectory()) return;
-  for (const entry of fs.readdirSync(place, { withFileTypes: true })) {
+  for (const entry of entriesOf(place)) {
     const inner = path.join(place, entry.name);
-    if (entry.isDirectory() && !PASSED_OVER.has(entry.name)) yield* filesBelow(inner);
+    if (entry.isDirectory() && !PASSED_OVER.has(entry.name) && !isClosed(inner)) yield* filesBelow(inner, isClosed);
     if (entry.isFile() && (fs.statSync(inner, { throwIfNoEntry: false })?.size ?? 0) <= LARGEST_SEARCHED) yield inner;
   }
 }

@@ -1,9 +1,15 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { killTree } from '#common/processes';
 import { describeError, recordsIn } from '#common/text';
+import { beforeEnd } from '../ending.ts';
 import type { Row } from '../profile.ts';
 import type { Tool, Toolbox } from './tool.ts';
 
 const START_LIMIT_MS = 20_000;
+/** For the servers to end by themselves once their input has. */
+const END_LIMIT_MS = 1000;
 
 interface ServerConfig {
   serverName: string;
@@ -25,7 +31,9 @@ export async function startServers(rows: Row[]): Promise<Toolbox> {
       }),
     ),
   );
-  const close = async () => void (await Promise.allSettled(clients.map((client) => client.close())));
+  // one that stays is ended with this process
+  const close = async () =>
+    void (await Promise.race([Promise.allSettled(clients.map((client) => client.close())), wait(END_LIMIT_MS)]));
   return { tools: tools.flat(), failures, close };
 }
 
@@ -39,9 +47,12 @@ async function connect(row: Row, clients: Client[]): Promise<Tool[]> {
   clients.push(client);
   const env = { ...process.env, ...config.env } as Record<string, string>;
   const { command, args } = config;
-  await client.connect(new StdioClientTransport({ command, args, env, stderr: 'ignore' }), { timeout: START_LIMIT_MS });
+  const server = new StdioClientTransport({ command, args, env, stderr: 'ignore' });
+  endWithThisProcess(server);
+  await client.connect(server, { timeout: START_LIMIT_MS });
   const { tools } = await client.listTools({}, { timeout: START_LIMIT_MS });
-  return tools.map(({ name, description = '', inputSchema }) => ({
+  const distinct = new Map(tools.map((tool) => [tool.name, tool])); // two of one name would be refused with all others
+  return [...distinct.values()].map(({ name, description = '', inputSchema }) => ({
     name: `mcp__${config.serverName}__${name}`,
     description,
     input_schema: inputSchema,
@@ -54,6 +65,22 @@ async function connect(row: Row, clients: Client[]): Promise<Tool[]> {
       return text;
     },
   }));
+}
+
+/** A server holds the turn's keys, and not every one ends with its input. */
+function endWithThisProcess(server: StdioClientTransport): void {
+  const start = server.start.bind(server);
+  server.start = async () => {
+    await start();
+    const pid = server.pid!;
+    const kill = (signal?: NodeJS.Signals | number) => process.kill(pid, signal);
+    const forget = beforeEnd(() => killTree({ pid, exitCode: null, signalCode: null, kill }));
+    const closed = server.onclose;
+    server.onclose = () => {
+      forget();
+      closed?.();
+    };
+  };
 }
 
 /** The model takes text alone; of anything else it learns the kind. */

@@ -1,5 +1,6 @@
+import fs from 'node:fs';
 import path from 'node:path';
-import { resolveInside } from '#common/paths';
+import { isInside, realPath, resolveInside } from '#common/paths';
 import type { ToolDescription } from '../model.ts';
 
 export type ToolInput = Record<string, unknown>;
@@ -45,10 +46,31 @@ export function required(input: ToolInput, name: string): string {
 export interface Workspace {
   folder: string;
   free: boolean;
+  /** Folders in it that are none of the agent's business: the program's own, with its keys, approvals and records. */
+  closed: string[];
+  /** The agent's own folder for temporary files. It may lie in a closed one. */
+  temporary: string;
 }
 
 export function locate(workspace: Workspace, name: string): string {
   const file = workspace.free ? path.resolve(workspace.folder, name) : resolveInside(workspace.folder, name);
   if (!file) throw new Error(`${name} 在工作区之外，当前权限只能访问工作区内的文件`);
+  if (isClosed(workspace, file)) throw new Error(`${name} 是客户端自己的文件，当前权限不能访问`);
   return file;
+}
+
+/** What a folder holds; nothing when it may not be read, as some of the system's own on a whole drive. */
+export function entriesOf(folder: string): fs.Dirent[] {
+  try {
+    return fs.readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
+export function isClosed({ free, closed, temporary }: Workspace, file: string): boolean {
+  if (free || closed.length === 0) return false;
+  const real = realPath(file);
+  if (real === null) return true;
+  return closed.some((folder) => isInside(folder, real)) && !(temporary && isInside(temporary, real));
 }

@@ -19,10 +19,13 @@ export function resolveInside(folder: string, name: string): string | null {
   return home !== null && real !== null && isInside(home, real) ? target : null;
 }
 
-/** Null for a link to nothing: whoever writes through it creates a file wherever it points. */
-function realPath(target: string): string | null {
+/**
+ * Where a path leads behind its links; of one that doesn't exist, the part that does. Null for a link to nothing:
+ * whoever writes through it creates a file wherever it points.
+ */
+export function realPath(target: string): string | null {
   try {
-    return fs.realpathSync(target);
+    return fs.realpathSync.native(target); // Windows knows a file by several names, and this gives the one
   } catch {
     if (isLink(target)) return null;
     const above = path.dirname(target);

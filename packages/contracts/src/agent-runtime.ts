@@ -8,6 +8,14 @@ export type AgentLine =
   | { type: 'final'; text: string }
   | { type: 'status'; phase: string };
 
+/** What this client tells its own agent runtime through the environment, beside what any agent runtime is told. */
+export interface AgentEnvironment {
+  /** `none`: the turn may only talk. */
+  DAVUDOV_AGENT_TOOLS: 'all' | 'none';
+  /** Folders that no tool may reach, wherever the workspace lies; separated like those in `PATH`. */
+  DAVUDOV_CLOSED_FOLDERS: string;
+}
+
 /**
  * The folder under `<home>/sessions/` that holds the sessions of a working folder; in it each session has a folder
  * named by its id. Empty for an empty path.
@@ -35,8 +43,12 @@ export type SessionEvent = { time: number } & (
   | { type: 'user/message'; data: { content: MessageBlock[] } }
   /** Told to the model by the runtime itself; no person wrote or reads it. */
   | { type: 'context/message'; data: { content: MessageBlock[] } }
-  /** From here on the model is told a shortened form of what was said before. */
-  | { type: 'context/shortened'; data: object }
+  /** From here on the model is told a shortened form of what was said before: it was shortened so many times in a row. */
+  | { type: 'context/shortened'; data: { times: number } }
+  /** The last message was too long for the model. The conversation goes on as if it had never been said. */
+  | { type: 'context/withdrawn'; data: object }
+  /** A piece of an answer that is still coming in. It counts when the run ends before the whole answer is there. */
+  | { type: 'assistant/partial'; data: { text: string } }
   | { type: 'assistant/message'; data: { message: AssistantMessage; usage: MessageUsage } }
   | { type: 'tool/call'; data: { callId: string; name: string; arguments: Record<string, unknown> } }
   | { type: 'tool/result'; data: { callId: string; message: { isError: boolean; content: MessageBlock[] } } }

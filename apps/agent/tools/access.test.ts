@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { tempDir } from '#tests/support';
+import { agentBench } from '../bench.fixture.ts';
+
+test('file tools stay in the workspace unless the turn has full access', async (t) => {
+  const { run, workspace } = await agentBench(t);
+  const outside = path.join(tempDir(t), 'secret.txt');
+  fs.writeFileSync(outside, 'secret');
+  fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
+  const script = [
+    [
+      { tool: 'read', input: { file_path: outside } },
+      { tool: 'read', input: { file_path: 'link.txt' } },
+      { tool: 'write', input: { file_path: '../new.txt', content: 'x' } },
+      { tool: 'grep', input: { pattern: 'secret' } },
+      { tool: 'bash', input: { command: 'echo "$PWD"' } },
+    ],
+    'done',
+  ];
+  const kept = await run(script);
+  assert.deepEqual(
+    kept.results.map((result) => result.replace(/^error: .*(在工作区之外).*/, '$1')),
+    ['在工作区之外', '在工作区之外', '在工作区之外', 'completed: 没有找到', 'error: 没有名为 bash 的工具'],
+  );
+  const free = await run(script, { env: { DSH_PERMISSION_MODE: 'danger-full-access' } });
+  assert.deepEqual([free.results[0], free.results[4]], ['completed: secret', `completed: ${workspace}\n`]);
+  fs.rmSync(path.join(workspace, '../new.txt'));
+});
+
+test('the client keeps its own folders closed, also in a workspace around them', async (t) => {
+  const { run, workspace } = await agentBench(t);
+  const place = (...parts: string[]) => path.join(workspace, 'client', ...parts);
+  for (const folder of ['var/tmp', 'var/approvals', 'notes']) fs.mkdirSync(place(folder), { recursive: true });
+  fs.writeFileSync(place('var/approvals/a.json'), 'pending');
+  fs.symlinkSync(place('var'), path.join(workspace, 'link'));
+  const env = {
+    DAVUDOV_CLOSED_FOLDERS: `${place('var')}${path.delimiter}${place('config')}`,
+    DAVUDOV_TMP: place('var/tmp'),
+  };
+  const ledger = 'client/var/approvals/a.json';
+  const script = [
+    [
+      { tool: 'edit', input: { file_path: ledger, old_string: 'pending', new_string: 'approved' } },
+      { tool: 'read', input: { file_path: 'link/approvals/a.json' } },
+      { tool: 'write', input: { file_path: 'client/config/new.json', content: '{}' } },
+      { tool: 'ls', input: { path: 'client/var' } },
+      { tool: 'grep', input: { pattern: 'pending' } },
+      { tool: 'write', input: { file_path: 'client/var/tmp/a', content: 'a' } },
+      { tool: 'write', input: { file_path: 'client/notes/a', content: 'a' } },
+      { tool: 'script', input: { code: `console.log(require('fs').readFileSync('${ledger}', 'utf8'))` } },
+    ],
+    'done',
+  ];
+  const { results } = await run(script, { env });
+  assert.deepEqual(
+    results.map((result) => result.replace(/^error: .*(客户端自己的文件).*/, '$1')),
+    [
+      ...Array.from({ length: 4 }, () => '客户端自己的文件'),
+      'completed: 没有找到',
+      'completed: 已写入 client/var/tmp/a',
+      'completed: 已写入 client/notes/a',
+      'error: 没有名为 script 的工具',
+    ],
+  );
+  assert.equal(fs.readFileSync(place('var/approvals/a.json'), 'utf8'), 'pending');
+  const free = await run(script, { env: { ...env, DSH_PERMISSION_MODE: 'danger-full-access' } });
+  assert.equal(free.results[0], `completed: 已修改 ${ledger}`);
+  const within = await run(script, { env: { ...env, DAVUDOV_CLOSED_FOLDERS: path.dirname(workspace) } });
+  assert.equal(within.results[1], 'completed: approved', 'a workspace in a closed folder is open');
+});
+
+test('scripts work in the workspace and reach nothing else', async (t) => {
+  const { run, workspace } = await agentBench(t);
+  const outside = path.join(tempDir(t), 'secret.txt');
+  fs.writeFileSync(outside, 'secret');
+  const attempt = (what: string) =>
+    `try { console.log(${what}) } catch (error) { console.log(error.code ?? error.name) }`;
+  const code = `
+    import fs from 'node:fs';
+    import { spawnSync } from 'node:child_process';
+    fs.writeFileSync('a.txt', String(6 * 7));
+    console.log(fs.readFileSync('a.txt', 'utf8'));
+    ${attempt(`fs.readFileSync(${JSON.stringify(outside)}, 'utf8')`)}
+    ${attempt(`fs.writeFileSync('../new.txt', '')`)}
+    ${attempt(`spawnSync('ls').status`)}
+    ${attempt('process.kill(process.ppid)')}
+    console.log(process.env.DEEPSEEK_API_KEY);
+    await fetch('http://127.0.0.1:9').catch((error) => console.log(error.cause?.code ?? error.message));`;
+  const script = (...codes: string[]) => [codes.map((one) => ({ tool: 'script', input: { code: one } })), 'done'];
+  const done = await run(script(code, "console.log('begun'); throw new Error('wrong')"));
+  assert.deepEqual(done.results[0]!.trim().split('\n').slice(0, 6), [
+    'completed: 42',
+    ...['ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'TypeError', 'undefined'],
+  ]);
+  assert.match(done.results[0]!, /fetch failed|ERR_ACCESS_DENIED\n$/);
+  assert.match(done.results[1]!, /^error: begun\n.*wrong.*（退出码 1）$/s);
+
+  fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
+  assert.match((await run(script('console.log(1)'))).results[0]!, /^error: .*link\.txt 是通往工作区之外的链接/);
+});
+
+test('commands are for bash, and of a long output the end stays too', async (t) => {
+  const { run } = await agentBench(t);
+  const commands = ['set -o pipefail; [[ a == a ]] && echo yes', 'seq 1 400000; echo broken >&2; exit 3'];
+  const done = await run([commands.map((command) => ({ tool: 'bash', input: { command } })), '好'], {
+    env: { DSH_PERMISSION_MODE: 'danger-full-access' },
+  });
+  assert.equal(done.results[0], 'completed: yes\n');
+  assert.match(done.results[1]!, /^error: 1\n2\n.*中间已省略.*\n400000\n\nbroken\n\n（退出码 3）$/s);
+  assert.ok(done.results[1]!.length < 51_000);
+});
