@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { parse } from 'yaml';
+import { codeRoot, runChild } from '#common';
 import { readWorkspaceDir } from '#profile';
 import { runtimeBench } from '../bench.fixture.ts';
 import { readRuntimeConfig, resolveApiKey, resolveDsh, resolveModelConfig } from './agent.ts';
@@ -70,6 +71,10 @@ test('a turn without tools keeps its persona; only a plan turn is told to plan',
   const plan = launch({ plan: true, withTools: true, mode: 'brief' });
   assert.deepEqual(patchesOf(plan), always);
   assert.match(persona(plan), /本轮回复模式：极简.*交付约定.*\[计划完\]/);
+  assert.equal(plan.env.DAVUDOV_AGENT_TOOLS, 'none');
+  const off = rowsOf(plan, 'builtin').flatMap(({ id, disabled }) => (disabled ? [id] : []));
+  assert.deepEqual(off, ['tool-web', 'tool-bash', 'tool-pwsh', 'tool-goal', 'command-goal', 'goal-round-driver']);
+  assert.equal(launch({}).env.DAVUDOV_AGENT_TOOLS, 'all');
   const shorten = launch({ withTools: false });
   assert.deepEqual(patchesOf(shorten), always);
   assert.doesNotMatch(persona(shorten), /计划完/);
@@ -98,9 +103,21 @@ test('patch files are private, and none outlives its run', (t) => {
   assert.equal(fs.statSync(file).mode & 0o077, 0);
   launch.discard();
   write(`dsh-home/plugin-x.${process.pid}-0a.patch.yml`, 'left behind');
+  write(`dsh-home/plugin-x.${process.pid}-0b.patch.yml.tmp-${process.pid}-0c`, 'half written');
   write('dsh-home/model.1-0a.patch.yml', 'of a process that runs');
   sweepPatchFiles();
   assert.deepEqual(fs.readdirSync(path.join(root, 'dsh-home')).sort(), ['builtin.patch.yml', 'model.1-0a.patch.yml']);
+});
+
+test('patch files go with the process that wrote them', async (t) => {
+  const { root } = runtimeBench(t);
+  const program = `
+    const { buildLaunch } = await import('./packages/runtime/src/launch/launch.ts');
+    const { args } = buildLaunch('x', 'pumps');
+    console.log(args.filter((arg) => arg.endsWith('.patch.yml')).length);`;
+  const run = await runChild(process.execPath, ['--input-type=module', '-e', program], { cwd: codeRoot });
+  assert.equal(run.stdout, '3\n', run.stderr);
+  assert.deepEqual(fs.readdirSync(path.join(root, 'dsh-home')), ['builtin.patch.yml']);
 });
 
 test('settings are read where they stand, and damage counts as nothing set', (t) => {

@@ -1,8 +1,11 @@
+import path from 'node:path';
 import { installPath, withoutSecrets } from '#common';
+import type { AgentEnvironment } from '#contracts/agent-runtime';
 import { agentHome, ensureFolder, gatewayBase } from '#profile';
 import { DEFAULT_MODE, resolveMode } from '../modes.ts';
 import type { FileAccess, TurnOptions } from '../turn/options.ts';
 import { type AgentEntry, resolveApiKey, resolveDsh, resolveModelConfig, resolveNode } from './agent.ts';
+import { closedFolders } from './closed-folders.ts';
 import { patchFiles } from './patch-files.ts';
 import { writePatches } from './patches.ts';
 
@@ -60,6 +63,11 @@ function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): Node
   const { baseUrl } = resolveModelConfig();
   // a folder of its own keeps the sandbox's lock files away from those that other programs left behind
   const tmp = installPath('var', 'tmp');
+  const full = turn.fileAccess === 'full';
+  const own: AgentEnvironment = {
+    DAVUDOV_AGENT_TOOLS: turn.plan || turn.withTools === false ? 'none' : 'all',
+    DAVUDOV_CLOSED_FOLDERS: full ? '' : closedFolders().join(path.delimiter),
+  };
   return {
     ...withoutSecrets(),
     DEEPSEEK_API_KEY: apiKey,
@@ -67,7 +75,8 @@ function environmentOf(turn: TurnOptions, apiKey: string, dshHome: string): Node
     ...(ensureFolder(tmp) && { TEMP: tmp, TMP: tmp, DAVUDOV_TMP: tmp }),
     DAVUDOV_APP: turn.appId || 'demo-app',
     DAVUDOV_PERMISSION: turn.permission || 'standard',
-    DSH_PERMISSION_MODE: turn.fileAccess === 'full' ? 'danger-full-access' : 'workspace-write',
+    DSH_PERMISSION_MODE: full ? 'danger-full-access' : 'workspace-write',
+    ...own,
     ...(turn.dataKey && { DAVUDOV_DATA_KEY: turn.dataKey }),
     DAVUDOV_MOCK: gatewayBase(),
     DSH_HOME: dshHome,

@@ -10,12 +10,24 @@ export interface PatchFiles {
   discard(): void;
 }
 
-const OWNED = /\.(\d+)-[0-9a-f]+\.patch\.yml$/;
+/** The process that wrote a file, whole or still under a temporary name. */
+const OWNED = /\.(\d+)-[0-9a-f]+\.patch\.yml(?:\.tmp-.+)?$/;
+
+const inUse = new Set<() => void>();
+// a run ends with this process
+process.once('exit', () => {
+  for (const discard of inUse) discard();
+});
 
 /** Every run has files under names of its own, so that no later one changes what this one may still read. */
 export function patchFiles(): PatchFiles {
   const mark = `${process.pid}-${randomBytes(4).toString('hex')}`;
   const written: string[] = [];
+  const discard = () => {
+    for (const file of written) fs.rmSync(file, { force: true });
+    inUse.delete(discard);
+  };
+  inUse.add(discard);
   return {
     write(name, content) {
       const file = path.join(folder(), `${name}.${mark}.patch.yml`);
@@ -23,9 +35,7 @@ export function patchFiles(): PatchFiles {
       replaceFile(file, content, { private: true, flush: false });
       return file;
     },
-    discard() {
-      for (const file of written) fs.rmSync(file, { force: true });
-    },
+    discard,
   };
 }
 

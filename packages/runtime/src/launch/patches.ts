@@ -1,9 +1,10 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError, installPath, installRoot, isRecord, readJson, textOf } from '#common';
+import type { BuiltinConfig } from '#contracts/abilities';
 import { gatewayBase } from '#profile';
 import { readEngineRows } from '../builtin-plugins/agent-rows.ts';
-import { writeBuiltinPatch } from '../builtin-plugins/patch.ts';
+import { buildBuiltinPatch, writeBuiltinPatch } from '../builtin-plugins/patch.ts';
 import { readBuiltinConfig } from '../builtin-plugins/settings.ts';
 import { loadPlugins } from '../plugins/library.ts';
 import { assemblePatches, assemblePersona, toolTimeout } from '../plugins/mount.ts';
@@ -51,9 +52,24 @@ export function writePatches(turn: TurnOptions, out: PatchFiles): TurnPatches {
   add('内置能力补丁生成失败，本次按引擎默认能力启动', () => {
     const settings = readBuiltinConfig(installRoot());
     for (const tool of ['bash', 'pwsh']) patches.toolLimits.set(tool, settings.terminal.timeoutSec * 1000);
-    return writeBuiltinPatch(installRoot(), settings, readEngineRows(installRoot()));
+    const rows = readEngineRows(installRoot());
+    const file = writeBuiltinPatch(installRoot(), settings, rows);
+    return turn.plan ? out.write('builtin', buildBuiltinPatch(allOff(settings), rows)) : file;
   });
   return patches;
+}
+
+/** A plan is made before anything is done. */
+function allOff(settings: BuiltinConfig): BuiltinConfig {
+  const { subagent, web, terminal, goal } = settings;
+  const off = { enabled: false };
+  return {
+    ...settings,
+    subagent: { ...subagent, ...off },
+    web: { ...web, ...off },
+    terminal: { ...terminal, ...off },
+    goal: { ...goal, ...off },
+  };
 }
 
 function mountPlugins(turn: TurnOptions, out: PatchFiles, { files, toolLimits }: TurnPatches): void {

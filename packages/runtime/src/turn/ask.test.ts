@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { isAlive } from '#common';
 import type { TurnEvent } from '#contracts/turns';
 import { until } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
@@ -71,12 +72,13 @@ test('a turn that cannot start says why', async (t) => {
   process.env.DAVUDOV_DSH_BIN = path.join(root, 'none.js');
   assert.equal(await error(), `dsh_not_found: ${path.join(root, 'none.js')}`);
   agent('');
-  assert.equal(await error('长'.repeat(100_000)), 'context_overflow');
+  const tooLong = await askStream({ message: '长'.repeat(100_000) });
+  assert.match(tooLong.ok ? '' : `${tooLong.error} ${tooLong.detail}`, /^spawn_error: .*E2BIG 这条消息太长/);
   process.env.DAVUDOV_NODE = path.join(root, 'none');
   assert.match(await error(), /^spawn_error: .*ENOENT/);
 });
 
-test('a run has ended with its own process, whatever it left running', async (t) => {
+test('a run has ended with its own process, and what it left running ends with it', async (t) => {
   const { agent } = runtimeBench(t);
   agent(`
     const { spawn } = await import('node:child_process');
@@ -84,7 +86,7 @@ test('a run has ended with its own process, whatever it left running', async (t)
     say({ type: 'text', text: String(left.pid) });
     process.exit();`);
   const { answer } = await askStream({ message: 'x' });
-  assert.equal(process.kill(Number(answer)), true);
+  await until('the end of what it left', () => !isAlive(Number(answer)));
 });
 
 /** Lets the waits before a retry pass at once. */

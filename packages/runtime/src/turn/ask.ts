@@ -36,9 +36,8 @@ export async function askStreamInner(options: TurnOptions, turn = openTurn(optio
   };
   try {
     const result = await runAttempts(turn, { ...options, onEvent });
-    // what a failed run has left would look whole once it is shortened
-    const whole = result.ok && result.code === 0 && !turn.stop.signal.aborted;
-    if (!whole || options.plan || options.skipGuard) return result;
+    // a plan is read as a whole before somebody agrees to it
+    if (!result.ok || turn.stop.signal.aborted || options.plan || options.skipGuard) return result;
     return await applyModeGuard(result, { ...options, onEvent, turn });
   } finally {
     turn.end();

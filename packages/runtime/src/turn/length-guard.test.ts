@@ -73,12 +73,14 @@ test('the model is asked within the same session, without tools, and a failed ru
     say({ type: 'session', sessionId: 's-1' });
     if (!again) say({ type: 'text', text: '字'.repeat(500) });
     else say({ type: 'text', text: process.argv.join(' ').includes('tool-present') ? 'with tools' : 'short' });
-    if (again && process.env.DAVUDOV_APP === 'fails') process.exitCode = 1;`);
+    if (process.env.DAVUDOV_APP === (again ? 'fails' : 'half')) process.exitCode = 1;`);
   const kinds: string[] = [];
   const result = await askStream({ message: 'x', onEvent: (event) => kinds.push(event.kind) });
   assert.equal(result.answer, 'short');
   assert.deepEqual(kinds, ['session', 'text', 'text_replace']);
   assert.match((await askStream({ message: 'x', appId: 'fails' })).answer, /^字{292}（/);
+  const half = await askStream({ message: 'x', appId: 'half' });
+  assert.deepEqual([half.ok && half.code, half.answer], [1, 'short'], 'what a failed turn has said is an answer');
   for (const unguarded of [{ plan: true }, { skipGuard: true }]) {
     assert.equal((await askStream({ message: 'x', ...unguarded })).answer.length, 500);
   }

@@ -76,7 +76,7 @@ test('an answer that is too long is shortened by the model that gave it', async 
   assert.equal(events.at(-1)?.kind, 'text_replace');
   assert.match(JSON.stringify(model.requests[1]!.body.messages.at(-1)), /system-reminder: 长度压缩/);
   const offered = model.requests.map(({ body }) => body.tools?.some(({ name }) => name.endsWith('device_list')));
-  assert.deepEqual(offered, [true, false]);
+  assert.deepEqual(offered, [true, undefined], 'it is told to talk alone');
 });
 
 test('sub-agents are reported when they start and when they end', async (t) => {
@@ -89,6 +89,20 @@ test('sub-agents are reported when they start and when they end', async (t) => {
   assert.deepEqual([started!.status, started!.name, started!.parentId], ['running', '查水泵', result.sessionId]);
   assert.deepEqual([ended!.status, ended!.resultSummary, ended!.files], ['done', '水泵正常', ['sub/b.txt']]);
   assert.deepEqual([ended!.agentId, ended!.t], [started!.agentId, started!.t]);
+});
+
+test("a turn never gets into the client's own folders, and a plan changes nothing", async (t) => {
+  const { ask, root, workspace, write } = await road(t);
+  process.env.DAVUDOV_WORKSPACE = path.dirname(root);
+  const ledger = write('var/approvals/ledger.jsonl', 'pending');
+  const edit = { tool: 'edit', input: { file_path: ledger, old_string: 'pending', new_string: 'approved' } };
+  const { events } = await ask([edit, '好']);
+  assert.match(JSON.stringify(events), /"status":"error","result":"[^"]*客户端自己的文件/);
+  assert.equal(fs.readFileSync(ledger, 'utf8'), 'pending');
+
+  const file = path.join(workspace, 'plan.md');
+  const plan = await ask([{ tool: 'write', input: { file_path: file, content: 'x' } }, '计划'], { plan: true });
+  assert.deepEqual([plan.result.answer, fs.existsSync(file)], ['计划', false]);
 });
 
 test('stopping a turn stops its sub-agents', async (t) => {

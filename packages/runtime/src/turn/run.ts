@@ -61,13 +61,10 @@ type Ending =
 function resultOf(ending: Ending, answer: string, stallSeconds: number): RunResult {
   if (ending.kind === 'not_started') {
     const { message } = ending;
-    if (/E2BIG|ENAMETOOLONG/.test(message)) {
-      // the message travels on the command line, whose length the system limits
-      const detail = '这条消息太长：把长内容存成文件作为附件发送，或拆成几次问';
-      const error = 'context_overflow';
-      return { ok: false, error, detail, answer, report: { message: error, detail } };
-    }
-    return { ok: false, error: `spawn_error: ${message}`, answer, report: { message } };
+    // the user's message travels on the command line, whose length the system limits
+    const tooLong = /E2BIG|ENAMETOOLONG/.test(message);
+    const detail = tooLong ? '这条消息太长：把长内容存成文件作为附件发送，或拆成几次问' : undefined;
+    return { ok: false, error: `spawn_error: ${message}`, detail, answer, report: { message, detail } };
   }
   if (ending.kind === 'stalled') {
     const silence = `连续 ${Math.round(stallSeconds)} 秒`;
@@ -95,6 +92,7 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, run: Run): Pro
   }
   run.turn.running = true;
   child.on('error', (error) => end({ kind: 'not_started', message: error.message }));
+  child.on('exit', () => killTree(child)); // what it left running holds the turn's keys
   const heard = listen(child, output);
   void endOf(child).then((code) => end({ kind: 'closed', code, errorText: heard.errorText }));
 
