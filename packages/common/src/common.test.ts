@@ -11,6 +11,7 @@ import {
   cutPoints,
   cutUnits,
   eachTextLineBackwards,
+  isAlive,
   isInside,
   killTree,
   numberOf,
@@ -24,7 +25,7 @@ import {
   withFileLock,
 } from '#common';
 import { pathMatcher, requestedRange, sendFile } from '#server';
-import { serve, tempDir } from '#tests/support';
+import { serve, tempDir, until } from '#tests/support';
 
 const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);
 
@@ -133,6 +134,14 @@ test('a child has ended with its own process, whatever it left running', async (
   const result = await runChild('sh', ['-c', 'sleep 60 & echo $!'], { timeoutMs: 20_000 });
   assert.deepEqual([result.ok, result.timedOut], [true, false]);
   assert.equal(process.kill(Number(result.stdout)), true);
+});
+
+test('a process that has ended is not alive, also when nobody asked yet how it ended', async (t) => {
+  const parent = spawn('/bin/sh', ['-c', 'true & echo $!; exec sleep 60']);
+  t.after(() => parent.kill());
+  const [pid] = await once(parent.stdout, 'data');
+  await until('the child to end', () => !isAlive(Number(pid)));
+  assert.equal(isAlive(parent.pid!), true);
 });
 
 test('a child that writes without end is stopped at its limit when the caller wants that', async () => {
