@@ -2,11 +2,13 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { codeRoot } from '#common';
 import {
   checkForUpdate,
   classifyNetworkError,
   classifyUpdate,
   compareVersions,
+  DEFAULT_UPDATE_CONFIG,
   normalizeLatest,
   parseVersion,
   readUpdateConfig,
@@ -126,11 +128,9 @@ test('a transport error has a kind, wherever it says what happened', () => {
 
 test('the configuration is the file under the environment, and only allowed feeds remain', (t) => {
   const root = tempDir(t);
-  const usual = readUpdateConfig(root, {}).config;
-  assert.deepEqual(
-    [usual.enabled, usual.feed, usual.checkIntervalHours, usual.installOn],
-    [true, [], 6, 'next-launch'],
-  );
+  assert.deepEqual(readUpdateConfig(root, {}).config, DEFAULT_UPDATE_CONFIG);
+  const shipped = JSON.parse(fs.readFileSync(path.join(codeRoot, 'config/update.json'), 'utf8'));
+  assert.deepEqual(shipped, DEFAULT_UPDATE_CONFIG); // a deployment fills in its hosts
   fs.mkdirSync(path.join(root, 'config'));
   const feed = [
     'https://A.example/check',

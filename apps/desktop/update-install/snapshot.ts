@@ -1,0 +1,57 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { isRecord, readJson } from '#common';
+import { USER_FOLDERS } from '../updater/disk.ts';
+import { writeDocument } from '../updater/files.ts';
+
+/** The installed program. */
+export const appFolder = (installDir: string) => path.join(installDir, 'resources', 'app');
+
+/** Copies the installed program, without the user's data, and gives the copy's folder. Older copies go first. */
+export function takeSnapshot(
+  installDir: string,
+  rollbackDir: string,
+  about: { targetVersion: string; previousVersion?: string; at: number },
+): string {
+  pruneSnapshots(rollbackDir);
+  const time = new Date(about.at).toISOString().replace(/[:.]/g, '-');
+  const folder = path.join(rollbackDir, `${about.targetVersion}-${time}`);
+  const app = appFolder(installDir);
+  const left = USER_FOLDERS.map((name) => path.join(app, name));
+  fs.mkdirSync(folder, { recursive: true });
+  copyFolder(app, path.join(folder, 'app'), (source) => !left.includes(source));
+  writeDocument(path.join(folder, 'meta.json'), about);
+  return folder;
+}
+
+/** Deletes every copy but the one named. */
+export function pruneSnapshots(rollbackDir: string, keep = ''): void {
+  for (const name of fs.existsSync(rollbackDir) ? fs.readdirSync(rollbackDir) : []) {
+    if (name !== keep) removeQuietly(path.join(rollbackDir, name));
+  }
+}
+
+/**
+ * What belongs to this installation survives an upgrade: files in `config/` that the new version doesn't bring along,
+ * and the plugins that were installed from the plugin market.
+ */
+export function keepOwnFiles(installDir: string, snapshot: string): void {
+  const [before, app] = [path.join(snapshot, 'app'), appFolder(installDir)];
+  const installed = path.join(app, 'var', 'plugin-market', 'installed.json');
+  const plugins = Object.keys(readJson<Record<string, unknown>>(installed, {}, isRecord));
+  for (const name of ['config', ...plugins.map((id) => path.join('plugins', id))]) {
+    const [source, target] = [path.join(before, name), path.join(app, name)];
+    if (name !== 'config' && fs.existsSync(target)) continue; // a newer version of it, whole
+    if (fs.existsSync(source)) fs.cpSync(source, target, { recursive: true, force: false });
+  }
+}
+
+export function copyFolder(from: string, to: string, filter?: (source: string) => boolean): void {
+  fs.cpSync(from, to, { recursive: true, verbatimSymlinks: true, filter });
+}
+
+export function removeQuietly(place: string): void {
+  try {
+    fs.rmSync(place, { recursive: true, force: true, maxRetries: 3 });
+  } catch {} // something still has it open
+}
