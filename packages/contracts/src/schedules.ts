@@ -1,3 +1,5 @@
+import type { Damaged } from './settings.ts';
+
 /** All times are whole milliseconds since 1970; 0 means none. */
 
 /** When a task runs: by a five-field cron expression, or every so many minutes. */
@@ -55,7 +57,7 @@ export interface ScheduleView {
   missedAt: number;
 }
 
-export interface ScheduleList {
+export interface ScheduleList extends Damaged {
   /** Scheduled tasks are switched on in the settings. */
   enabled: boolean;
   timezone: string;

@@ -1,4 +1,5 @@
 import type { ArtifactRecord, AttachmentMeta, RunningState, TeamControl, TraceStep } from './chat.ts';
+import type { Damaged } from './settings.ts';
 import type { TeamMember } from './turns.ts';
 
 /** All times are whole milliseconds since 1970. */
@@ -188,6 +189,11 @@ export interface TurnTeam {
 }
 
 /** An entry of a workspace folder. */
+export interface WorkspaceChoice extends Damaged {
+  path: string;
+  default: string;
+}
+
 export interface WorkspaceEntry {
   name: string;
   dir: boolean;

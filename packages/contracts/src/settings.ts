@@ -1,6 +1,12 @@
 import type { BuiltinConfig, BuiltinNotice, EngineRows } from './abilities.ts';
 import type { EnabledSource, PluginPermissions, PluginReason, PluginSummary } from './plugins.ts';
 
+/** Goes with settings whose file can't be used. */
+export interface Damaged {
+  /** What has happened and what holds instead, in words for the user. */
+  damage?: string;
+}
+
 /** How the client presents itself. It grants no rights. */
 export interface Brand {
   name: string;
@@ -52,7 +58,7 @@ export interface KeyView {
   keySource: 'config' | 'env' | 'machine' | 'none';
 }
 
-export interface RuntimeSettings extends KeyView {
+export interface RuntimeSettings extends KeyView, Damaged {
   provider: string;
   model: string;
   baseUrl: string;
@@ -84,7 +90,7 @@ export interface EngineProbe extends EngineRows {
 }
 
 /** The settings page's card of built-in abilities. */
-export interface AbilitySettings {
+export interface AbilitySettings extends Damaged {
   config: BuiltinConfig;
   defaults: BuiltinConfig;
   limits: Record<'maxDepth' | 'maxActive' | 'timeoutSec' | 'goalRounds', { min: number; max: number }>;
@@ -98,7 +104,7 @@ export interface AbilitySettings {
   notices: BuiltinNotice[];
 }
 
-export interface PluginLibrary {
+export interface PluginLibrary extends Damaged {
   items: PluginSummary[];
   errors: PluginReason[];
   source: EnabledSource;

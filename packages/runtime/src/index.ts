@@ -71,6 +71,7 @@ export {
   pluginSummary,
   resolveEnabled,
   selectPlugins,
+  userEnabledFile,
   writeEnabled,
 } from './plugins.ts';
 export {

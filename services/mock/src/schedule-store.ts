@@ -10,7 +10,9 @@ import {
   textOf,
 } from '#common';
 import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/schedules';
+import type { Damaged } from '#contracts/settings';
 import { INTERVAL_MAX, isTimeZone } from './schedule-cron.ts';
+import { damageOf } from './settings/damage.ts';
 
 export const MAX_ITEMS = 100;
 export const NAME_MAX = 120;
@@ -75,6 +77,10 @@ function freeId(count: number, isTaken: (id: string) => boolean): string {
   let number = count + 1;
   while (isTaken(`s${number}`)) number++;
   return `s${number}`;
+}
+
+export function scheduleDamage(): Damaged {
+  return damageOf(schedulesPath(), '里面的任务都不会执行', (found) => schedulesIn(found) !== null);
 }
 
 /** Makes the next reader look at the file again. */

@@ -161,6 +161,6 @@ export function writeBuiltinConfig(root: string, input: unknown): { path: string
   const { ok, config, errors } = validateBuiltinConfig(input);
   if (!ok) throw new BuiltinConfigError(errors);
   const file = configPath(root);
-  replaceJson(file, { version: 1, ...config, updatedAt: new Date().toISOString() });
+  replaceJson(file, { version: 1, ...config, updatedAt: new Date().toISOString() }, { check: isRecord });
   return { path: file, config };
 }

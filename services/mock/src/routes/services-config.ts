@@ -1,11 +1,15 @@
 import { asRecord, textOf } from '#common';
-import { servicesPublicView } from '#profile';
+import { servicesFile, servicesPublicView } from '#profile';
 import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
 import { deleteProfile, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { featureForm, successOf } from '../http.ts';
+import { damageOf } from '../settings/damage.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/config/services', { public: true }, () => servicesPublicView()),
+  route('GET', '/config/services', { public: true }, () => ({
+    ...servicesPublicView(),
+    ...damageOf(servicesFile(), '里面的服务地址和 KEY 都没有生效'),
+  })),
   route('POST', '/config/services', {}, changeServices),
 ]);
 

@@ -1,4 +1,4 @@
-import { installRoot, Refusal, textOf } from '#common';
+import { Refusal, textOf } from '#common';
 import { type RouteContext, route, routeGroup } from '#server';
 import { featureForm, kept, reasonCodeForm, reasonForm } from '../http.ts';
 import { clearArtifacts, sessionArtifacts } from '../sessions/artifacts.ts';
@@ -7,7 +7,7 @@ import { listSessions } from '../sessions/list.ts';
 import { deleteSession, renameSession, stopTurns } from '../sessions/manage.ts';
 import { exportSession, replaySession } from '../sessions/replay.ts';
 import { turnTeam } from '../sessions/team.ts';
-import { chooseWorkspace, listWorkspace, readWorkspace } from '../sessions/workspace.ts';
+import { chooseWorkspace, listWorkspace, workspaceChoice } from '../sessions/workspace.ts';
 
 export const routes = [
   ...routeGroup({ envelope: kept(featureForm) }, [
@@ -16,7 +16,7 @@ export const routes = [
     route('DELETE', '/sessions/:id', {}, ({ params }) => deleteSession(params.id!)),
     route('GET', '/sessions/:id/export', { raw: true }, download),
     route('POST', '/sessions/:id/rename', {}, ({ params, body }) => renameSession(params.id!, textOf(body?.title))),
-    route('GET', '/workspace', {}, () => ({ path: readWorkspace(), default: installRoot() })),
+    route('GET', '/workspace', {}, () => workspaceChoice()),
     route('POST', '/workspace', {}, ({ body }) => chooseWorkspace(textOf(body?.path))),
     route('GET', '/workspace/files', {}, ({ query }) => listWorkspace(query.path ?? '')),
     route('POST', '/chat/stop', {}, ({ body }) => stopTurns(textOf(body?.sessionId))),

@@ -10,6 +10,7 @@ import {
   NAME_MAX,
   newScheduleId,
   removeSchedule,
+  scheduleDamage,
   upsertSchedule,
 } from '../schedule-store.ts';
 
@@ -34,7 +35,7 @@ export function listTasks(): ScheduleList {
   const { enabled, timezone } = scheduleSettings();
   const items = loadSchedules().items.map(taskView);
   const storePath = process.env.DAVUDOV_SCHEDULES_FILE || 'var/schedules.json';
-  return { enabled, timezone, items, runner: runnerState(), storePath };
+  return { enabled, timezone, items, runner: runnerState(), storePath, ...scheduleDamage() };
 }
 
 export function taskView(item: ScheduleItem): ScheduleView {

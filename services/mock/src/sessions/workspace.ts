@@ -1,8 +1,20 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, installPath, Refusal, readJson, replaceJson, resolveInside } from '#common';
-import type { WorkspaceEntry } from '#contracts/sessions';
+import {
+  asRecord,
+  describeError,
+  installPath,
+  installRoot,
+  isRecord,
+  Refusal,
+  readJson,
+  replaceJson,
+  resolveInside,
+  textOf,
+} from '#common';
+import type { WorkspaceChoice, WorkspaceEntry } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
+import { damageOf } from '../settings/damage.ts';
 
 const MAX_ENTRIES = 200;
 const byName = new Intl.Collator().compare;
@@ -14,13 +26,25 @@ export function readWorkspace(): string {
   return typeof chosen === 'string' && chosen && fs.existsSync(chosen) ? chosen : readWorkspaceDir();
 }
 
+/** The same for the settings, which also say when the user's choice doesn't hold. */
+export function workspaceChoice(): WorkspaceChoice {
+  const chosen = textOf(asRecord(readJson(workspaceFile(), {})).path);
+  const lost = chosen !== '' && !fs.existsSync(chosen);
+  return {
+    path: readWorkspace(),
+    default: installRoot(),
+    ...damageOf(workspaceFile(), '现在用默认目录'),
+    ...(lost && { damage: `选定的目录 ${chosen} 打不开，现在用下面这个目录。` }),
+  };
+}
+
 /** Chooses the folder that the agent works in from its next turn on. */
 export function chooseWorkspace(folder: string): { path: string } {
   if (!folder) throw new Refusal('path_required');
   if (!fs.statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Refusal('not_a_directory', `not_a_directory: ${folder}`);
   }
-  replaceJson(workspaceFile(), { path: folder });
+  replaceJson(workspaceFile(), { path: folder }, { check: isRecord });
   return { path: folder };
 }
 

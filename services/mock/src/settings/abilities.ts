@@ -1,10 +1,9 @@
 import fs from 'node:fs';
-import { describeError, installRoot, Refusal } from '#common';
+import { describeError, installRoot, Refusal, readJson } from '#common';
 import type { BuiltinConfig } from '#contracts/abilities';
-import type { AbilitySettings, EngineProbe } from '#contracts/settings';
+import type { AbilitySettings, Damaged, EngineProbe } from '#contracts/settings';
 import {
   buildBuiltinPatch,
-  capabilityNotices,
   configPath,
   DEFAULTS,
   LIMITS,
@@ -18,6 +17,8 @@ import {
   writeBuiltinPatch,
 } from '#runtime';
 import { engineStamp, ensureEngineRows } from '../dsh-rows.ts';
+import { abilityNotices } from './ability-notices.ts';
+import { damageOf } from './damage.ts';
 
 export async function abilitySettings(): Promise<AbilitySettings> {
   return describeSettings(readBuiltinConfig(installRoot()), await ensureEngineRows());
@@ -82,7 +83,19 @@ function describeSettings(config: BuiltinConfig, rows: EngineProbe): AbilitySett
     dshVersion: engineStamp(resolveDsh().bin).version,
     configPath: configPath(installRoot()),
     engine: { goal, schedule, checked, version, at, reason },
-    notices: capabilityNotices(config, rows),
+    notices: abilityNotices(config, rows),
+    ...storedDamage(),
+  };
+}
+
+/** Single values that can't hold are told as well: what is shown in their place looks like the user's own choice. */
+function storedDamage(): Damaged {
+  const file = configPath(installRoot());
+  const whole = damageOf(file, '现在按默认值处理');
+  const { errors } = validateBuiltinConfig(readJson(file, {}));
+  if (whole.damage || !errors.length) return whole;
+  return {
+    damage: `保存过的设置里有无效的值，已换成默认值或允许的范围：${errors.map(({ message }) => message).join('；')}`,
   };
 }
 

@@ -1,6 +1,7 @@
-import { installRoot } from '#common';
-import type { PluginLibrary, ReplyModeChoice } from '#contracts/settings';
-import { enabledSourceOf, loadPlugins, MODE_IDS, MODES, pluginSummary, selectPlugins } from '#runtime';
+import { installPath, installRoot } from '#common';
+import type { Damaged, PluginLibrary, ReplyModeChoice } from '#contracts/settings';
+import { enabledSourceOf, loadPlugins, MODE_IDS, MODES, pluginSummary, selectPlugins, userEnabledFile } from '#runtime';
+import { damageOf } from './damage.ts';
 
 /** Every plugin, with whether it takes part in the account's turns and why not. */
 export function pluginLibrary(accountId = ''): PluginLibrary {
@@ -8,7 +9,14 @@ export function pluginLibrary(accountId = ''): PluginLibrary {
   const { plugins, errors } = loadPlugins({ root });
   const { enabled, from, map } = enabledSourceOf({ root, plugins, accountId });
   const items = pluginSummary({ plugins, source: map, ...selectPlugins({ root, plugins, enabled }) });
-  return { items, errors, source: from, account: accountId || null };
+  return { items, errors, source: from, account: accountId || null, ...choiceDamage(accountId) };
+}
+
+/** The account's own choice comes before the one for everybody. */
+function choiceDamage(accountId: string): Damaged {
+  const own = userEnabledFile(installRoot(), accountId);
+  const damaged = own ? damageOf(own, '现在按所有人共用的启停状态处理') : {};
+  return damaged.damage ? damaged : damageOf(installPath('config', 'plugins.json'), '现在按插件自己的默认启停处理');
 }
 
 export function replyModes(): ReplyModeChoice[] {

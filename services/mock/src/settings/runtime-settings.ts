@@ -1,5 +1,6 @@
 import { anyRecord, documentStore, installPath, maskSecret, Refusal, textOf } from '#common';
 import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
+import { damageOf } from './damage.ts';
 import { DEFAULT_MODEL, modelFile, settingsKey } from './model-file.ts';
 import { listModels, vendorBase } from './model-vendor.ts';
 
@@ -28,6 +29,8 @@ export function runtimeSettings(): RuntimeSettings {
     keySource: source,
     stallSeconds: Number(stored.stallSeconds) || LIMITS.stallSeconds.usual,
     retries: Number(stored.retries) || LIMITS.retries.usual,
+    ...damageOf(installPath('config', 'runtime.json'), '卡死判定和自动重试现在按默认值处理'),
+    ...damageOf(installPath('config', 'model.json'), '密钥、模型和接口地址要重新填'),
   };
 }
 
