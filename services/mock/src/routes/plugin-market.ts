@@ -3,6 +3,7 @@ import type { AccountRef } from '#contracts/accounts';
 import { uninstallPlugin } from '#runtime';
 import { type Envelope, type RouteContext, route, routeGroup } from '#server';
 import { currentAccount } from '../accounts/current.ts';
+import { marketUser } from '../accounts/market-session.ts';
 import { featureForm } from '../http.ts';
 import {
   browseMarket,
@@ -45,10 +46,14 @@ export const routes = routeGroup({ envelope: marketForm(4400) }, [
   ),
 ]);
 
-/** An account of the market counts here as well as one of this machine. */
+/**
+ * An account of the market counts here as well as one of this machine, also when it has the right to manage the market
+ * without being an administrator of everything.
+ */
 function administrator({ req }: RouteContext): AccountRef {
   const account = currentAccount(req);
-  if (account?.role === 'admin') return account;
+  const manages = account?.source === 'market' && account.role !== 'ops' && marketUser()?.services?.market === 'admin';
+  if (account && (account.role === 'admin' || manages)) return account;
   throw new Refusal('admin_required', undefined, { detail: '安装 / 更新 / 卸载插件需要管理员' });
 }
 

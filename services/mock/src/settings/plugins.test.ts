@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { readLines } from '#common';
+import { readLines, replaceJson } from '#common';
 import { createPublisher } from '#tests/doubles/publisher';
 import { startUpstream } from '#tests/doubles/upstream';
 import { startGateway, type TestGateway } from '#tests/gateway';
@@ -167,6 +167,22 @@ test('only administrators change plugins, and shipped ones stay', async (t) => {
     assert.deepEqual([status, message], [403, 'builtin_protected'], what);
   }
   assert.ok(fs.existsSync(path.join(gateway.install, 'plugins', 'ask-user', 'manifest.json')));
+});
+
+test('at the market, the right to manage it is enough, but not for its operators', async (t) => {
+  const { gateway } = await startMarket(t);
+  const cases: [role: string, right: string, message: string][] = [
+    ['admin', 'user', 'plugin_not_found'],
+    ['user', 'admin', 'plugin_not_found'],
+    ['user', 'developer', 'admin_required'],
+    ['ops', 'admin', 'admin_required'],
+  ];
+  for (const [role, right, message] of cases) {
+    const user = { name: 'li', role, services: { market: right } };
+    replaceJson(path.join(gateway.userData, 'state', 'market-session.json'), { user, token: 'x', at: Date.now() });
+    const reply = await gateway.send('DELETE', '/plugin-market/installed/pumps');
+    assert.equal(reply.body.message, message, `${role}, ${right}`);
+  }
 });
 
 test('a plugin that is not what the catalogue promises is not installed', async (t) => {
