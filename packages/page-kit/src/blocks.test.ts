@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type Column, dayAndTime, fileSize, readAddress } from '#kit';
+import { type Column, dayAndTime, fileSize, readAddress, shortNumber } from '#kit';
 import { arrange } from './table/rows.ts';
 
 interface Pump {
@@ -48,6 +48,11 @@ test('an address has a path and a query, however damaged', () => {
     const address = readAddress(hash);
     assert.deepEqual([address.path, Object.fromEntries(address.query)], [path, query], hash);
   }
+});
+
+test('counts are shown in a few characters', () => {
+  const counts = [0, 999, 1000, 1500, 2_500_000, 3e9, 'x', null].map(shortNumber);
+  assert.deepEqual(counts, ['0', '999', '1.0k', '1.5k', '2.50M', '3.00B', '0', '0']);
 });
 
 test('times and sizes that are none show as a dash', () => {

@@ -28,6 +28,14 @@ export function fileSize(bytes: unknown): string {
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
 
+/** A count in a few characters: `999`, `1.5k`, `2.50M` or `3.00B`. What is no number counts as 0. */
+export function shortNumber(value: unknown): string {
+  const number = Number(value) || 0;
+  if (number >= 1e9) return `${(number / 1e9).toFixed(2)}B`;
+  if (number >= 1e6) return `${(number / 1e6).toFixed(2)}M`;
+  return number >= 1e3 ? `${(number / 1e3).toFixed(1)}k` : String(Math.round(number));
+}
+
 /** A value to be shown; a dash in place of a missing or empty one. */
 export function orDash(value: unknown): unknown {
   return value === undefined || value === null || value === '' ? '—' : value;

@@ -1,8 +1,51 @@
+import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServicesPublicView } from '#contracts/services';
+import type { Damaged } from '#contracts/settings';
 import type { Reply } from '#kit';
 import { askGateway } from './gateway.ts';
+
+/** The gateway asks the data service about the key, and gives up after eight seconds. */
+const KEY_CHECK_MS = 30_000;
 
 /** Where the data, market and environment services are. */
 export function serviceSettings(): Promise<Reply<ServicesPublicView>> {
   return askGateway('/services');
+}
+
+/** The same for the settings, which also say when what was saved can't be read. */
+export function serviceProfiles(): Promise<Reply<ServicesPublicView & Damaged>> {
+  return askGateway('/config/services');
+}
+
+/** A profile as the user fills it in. An empty key or token leaves the stored one alone. */
+export interface ProfileForm {
+  environmentId: string;
+  systemKeyId?: string;
+  data: { base: string; apiKey?: string };
+  center: { base: string };
+  env: { base: string; token?: string };
+}
+
+export type ProfileChange =
+  | ({ profile?: string; activate: true } & ProfileForm)
+  | ({ action: 'create'; name: string } & ProfileForm)
+  | { action: 'switch' | 'delete'; name: string };
+
+export async function changeProfiles(
+  change: ProfileChange,
+): Promise<Reply<ServicesPublicView> & { keyCheck?: DataKeyCheck }> {
+  const reply = await askGateway<ServicesPublicView>('/config/services', { body: change, timeoutMs: KEY_CHECK_MS });
+  return { ...reply, keyCheck: reply.body?.keyCheck };
+}
+
+export interface DataServiceHealth {
+  status: string;
+  service: string;
+  version: string;
+  environmentId: string;
+}
+
+/** Asked through the gateway, with the key of the profile in use. */
+export function dataServiceHealth(): Promise<Reply<DataServiceHealth>> {
+  return askGateway('/data/v1/health', { timeoutMs: KEY_CHECK_MS });
 }
