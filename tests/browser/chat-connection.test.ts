@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import net from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { freePort } from '../support.ts';
+import { freePort, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
 import { startClient } from './client.ts';
@@ -83,4 +83,26 @@ test('a turn that went down with the gateway can be asked again', async (t) => {
   await press(page, '.msg-retry');
   await answers(page).getByText('开始').waitFor();
   assert.equal(await questions(page).count(), 2);
+});
+
+test('a turn that ended while the page was cut off, and whose gateway began anew, is not taken for lost', async (t) => {
+  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
+  const way = await startWay(t, client.gateway.url);
+  const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
+  await say(page, '开泵', ['正在开', { wait: 2000 }, '，开好了']);
+  await answers(page).getByText('正在开').waitFor();
+  way.closed = true;
+  way.cut();
+  await until('the stored end', async () => {
+    const [session] = (await client.gateway.get('/sessions')).body.data.sessions;
+    const { messages } = (await client.gateway.get(`/sessions/${session.id}`)).body.data;
+    return messages[1]?.text === '正在开，开好了' && !messages[1].status;
+  });
+  await client.gateway.restart();
+  await status(page).getByText('接回失败').waitFor();
+  way.closed = false;
+  await press(page, '.msg-resume');
+  await status(page).getByText('已完成').waitFor();
+  assert.equal(await answers(page).innerText(), '正在开，开好了');
+  assert.equal(await page.locator('.msg-retry').count(), 0, 'sent again, the order would be carried out twice');
 });

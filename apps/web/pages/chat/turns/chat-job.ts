@@ -6,9 +6,10 @@ import { addNotice, openAskPanel } from '../messages/index.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
 import { lastQuestion } from './chat-history.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
+import { endForgotten } from './forgotten-job.ts';
 import { forgetJob, keptJob } from './kept.ts';
 import { pauseQueue } from './queue.ts';
-import { CUT_OFF, fail, finish, type RunInfo } from './run-outcome.ts';
+import { fail, finish, type RunInfo } from './run-outcome.ts';
 import { adoptSession } from './session.ts';
 
 // A turn outlives its connection: on the gateway it is a job that keeps its events. Only a `done` event, or a job that
@@ -57,7 +58,7 @@ export async function attachJob(view: RunView): Promise<void> {
   S.activeJobId = view.jobId;
   try {
     const { job, error, gone } = await findJob(view, abort.signal);
-    if (gone) endLost(view);
+    if (gone) await endForgotten(view);
     else if (abort.signal.aborted) endClosed(view, abort.signal.reason);
     else if (!job) fail(view, `接回失败：${error}`, `/chat/jobs/${view.jobId}`);
     else if (job.status === 'running') await follow(view, job, abort);
@@ -87,12 +88,6 @@ let jobOver = () => {};
 /** Called when the page is idle again after it followed a job on its own. */
 export function onJobOver(next: () => void): void {
   jobOver = next;
-}
-
-/** The job went down with the gateway. The turn can be sent again. */
-function endLost(view: RunView): void {
-  forgetJob();
-  finish(view, false, { answer: view.answer, error: CUT_OFF });
 }
 
 async function follow(view: RunView, job: JobSummary, abort: AbortController): Promise<void> {
@@ -153,7 +148,7 @@ async function readToEnd(view: RunView, liveFrom: number, signal: AbortSignal, w
     view.reconnecting(attempt);
     await sleep(Math.min(1000 * attempt, 5000), signal);
     const { job, gone } = await readJob(view.jobId, { snapshot: true });
-    if (gone) return endLost(view);
+    if (gone) return endForgotten(view);
     if (!job) continue;
     if (job.status !== 'running') return finishEnded(view, job);
     showPhase(view, job);

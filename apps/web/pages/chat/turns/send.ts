@@ -1,5 +1,4 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
-import { CONTINUE_TEXT } from '#contracts/continue-context';
 import { clockTime, failureText, type StreamEnd } from '#kit';
 import { streamTurn } from '../../data/chat.ts';
 import { sessionHistory } from '../../data/sessions.ts';
@@ -12,6 +11,7 @@ import { attachJob, endClosed, infoOf } from './chat-job.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
 import { forgetJob, forgetUnsent, keepJob } from './kept.ts';
 import { fail, finish } from './run-outcome.ts';
+import { saidBy } from './said.ts';
 import { adoptSession } from './session.ts';
 
 /** What the functions learn that decide, at the end of a turn, what comes next. */
@@ -59,13 +59,6 @@ export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<
     leaveBusy();
   }
   if (done) await runRoundDoneHooks(done, view.jobId, said);
-}
-
-/** What stands in the conversation as the user's words, and what else the turn asks for. */
-function saidBy(sending: Sending): SendPayload {
-  if (sending.do === 'send') return sending.turn;
-  const text = sending.do === 'continue' ? CONTINUE_TEXT.stop : CONTINUE_TEXT.retry;
-  return { text, planContext: sending.turn?.planContext };
 }
 
 function requestOf(sending: Sending, said: SendPayload): TurnRequest {
