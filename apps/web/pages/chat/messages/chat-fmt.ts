@@ -27,10 +27,20 @@ const WRONG_ADDRESS =
 /** One line for the user about a failed turn. A detail says more than the hint that belongs to the code. */
 export function friendlyError(code: string, detail = ''): string {
   if (/HTTP_404/i.test(detail)) return WRONG_ADDRESS;
-  const known = ERR_TEXT.get(code.replace(/:.*/s, ''));
+  const known = ERR_TEXT.get(codeOf(code));
   const title = known?.title ?? `执行失败：${code || '未知错误'}`;
   const hint = detail || known?.hint;
   return hint ? `${title} —— ${hint}` : title;
+}
+
+/** Whether the user is told by the code alone what went wrong. */
+export function speaksForItself(code: string): boolean {
+  return ERR_TEXT.has(codeOf(code));
+}
+
+/** A text may follow the code. */
+function codeOf(code: string): string {
+  return code.replace(/:.*/s, '');
 }
 
 /** `999`, `1.0k`, `1.25M`. */

@@ -51,13 +51,15 @@ export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = fa
       break;
     case 'retry':
       view.setMark('');
+      view.failureDetail = '';
       view.meta.textContent = ''; // the status line says why, and that the turn goes on
       view.setStatus(retryText(event.reason, event.waitMs));
       break;
     case 'error':
       view.setMark('failed');
       view.setTime('');
-      view.meta.textContent = `✗ ${friendlyError(event.message, firstLine(event.detail))}`;
+      view.failureDetail = firstLine(event.detail);
+      view.meta.textContent = `✗ ${friendlyError(event.message, view.failureDetail)}`;
       break;
     case 'ask': {
       const question = normalizeQuestion(event.question);

@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { clockTime, tellShell } from '#kit';
 import { S } from '../chat-state.ts';
-import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN } from '../messages/index.ts';
+import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN, speaksForItself } from '../messages/index.ts';
 import type { Sending, SendPayload } from '../records.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import { keepUnsent } from './kept.ts';
@@ -100,11 +100,10 @@ function showStopped(view: RunView, info: RunInfo): void {
 
 function showFailure(view: RunView, info: RunInfo): void {
   const error = info.error ?? '';
-  const text = `✗ ${friendlyError(error)}`;
   view.setStatus('执行失败');
   view.setTime('');
-  view.meta.textContent = text;
-  remember('bot', text);
+  view.meta.textContent = `✗ ${friendlyError(error, speaksForItself(error) ? '' : view.failureDetail)}`;
+  remember('bot', `✗ ${friendlyError(error)}`);
   const turn = view.sending?.turn;
   const keyless = /missing_api_key|no_api_key/i.test(error);
   if (keyless && turn && !isProgrammatic(turn)) keepUnsent(turn.text);

@@ -49,6 +49,8 @@ export class RunView {
   answer = '';
   artifacts: ArtifactInput[] = [];
   done = false;
+  /** What is known about a failure beside its code. */
+  failureDetail = '';
   /** The user knows why nothing comes from the model. */
   hinted = false;
   private readonly events: TimelineEvent[] = [];

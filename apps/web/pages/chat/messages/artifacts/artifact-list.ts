@@ -4,7 +4,7 @@ import { artUrl } from '../../../data/artifacts.ts';
 import { artRefResolver } from '../markdown/references.ts';
 import { type MdOptions, md } from '../markdown/render.ts';
 import { artItemHtml } from './artifact-card.ts';
-import { openArtifactPreview } from './artifact-preview.ts';
+import { openArtifactPreview, renewPreview } from './artifact-preview.ts';
 import { type ArtifactCard, type ArtifactInput, artKeyOf, dedupeArts } from './artifact-records.ts';
 
 /** The files of a bot bubble: what its cards show. */
@@ -45,6 +45,7 @@ export function mergeArts(
   const changed = final ? incoming : incoming.filter((card) => isNews(card, area.cards));
   renderArtsHost(area, final ? incoming : merged(area.cards, changed));
   nameFiles(bubble, area.cards);
+  if (final) renewPreview(area.cards);
   return changed.length;
 }
 

@@ -16,8 +16,20 @@ const DOWNLOAD_ONLY: Record<string, string> = {
   office: 'Office 文档不在页内预览，请下载后用本地应用打开。',
 };
 
+let followFile = (_cards: ArtifactCard[]) => {};
+
+/** The files of a turn may get other ids at its end: an open preview goes on with the one that its file has now. */
+export function renewPreview(cards: ArtifactCard[]): void {
+  followFile(cards);
+}
+
 /** Shows a file of a turn in a layer over the page. */
-export function openArtifactPreview(card: ArtifactCard): void {
+export function openArtifactPreview(opened: ArtifactCard): void {
+  let card = opened;
+  followFile = (cards) => {
+    card = cards.find((other) => other.relPath && other.relPath === card.relPath) ?? card;
+    view.update();
+  };
   const newest = latest();
   let body: unknown = '正在加载…';
   let pager: TemplateResult | typeof nothing = nothing;

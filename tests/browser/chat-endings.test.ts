@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { tempDir } from '../support.ts';
+import { openPage } from './browser.ts';
+import { say, status } from './chat-page.ts';
+import { startClient } from './client.ts';
+
+test('an open preview stays with its file when the turn ends and numbers its files anew', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const write = (name: string) => ({ tool: 'write', input: { file_path: name, content: `# ${name}` } });
+  const present = { tool: 'present', input: { files: ['two.md'] } };
+  await say(page, '写两份', write('one.md'), write('two.md'), [{ wait: 3000 }, present], '好了');
+  await page.getByLabel('预览 one.md').click();
+  const preview = page.getByRole('dialog', { name: 'one.md' });
+  await preview.locator('.art-body').getByText('one.md').waitFor();
+  const download = preview.getByText('下载');
+  const before = await download.getAttribute('href');
+  await status(page).getByText('已完成').waitFor();
+  const after = await download.getAttribute('href');
+  assert.notEqual(after, before);
+  assert.equal(await (await fetch(after!)).text(), '# one.md');
+});
+
+test('a failure that no words are known for keeps its reason until the page is left', async (t) => {
+  const agent = path.join(tempDir(t), 'agent.mjs');
+  fs.writeFileSync(agent, 'process.stderr.write("the disk is full\\n"); process.exit(1);');
+  const client = await startClient(t, { DAVUDOV_DSH_BIN: agent });
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '你好');
+  await status(page).getByText('执行失败').waitFor();
+  assert.equal(await page.locator('.msg.bot .meta').innerText(), '✗ 执行失败：exit_1 —— the disk is full');
+  const kept = await page.evaluate(() => Object.values(localStorage).join());
+  assert.ok(kept.includes('执行失败：exit_1') && !kept.includes('the disk is full'), kept);
+});
