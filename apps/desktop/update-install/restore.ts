@@ -57,8 +57,12 @@ export async function restoreSnapshot(
   // Made before anything moves: a power cut then finds the client without its program for a moment, not for minutes.
   const fault = makeReady(path.join(snapshot, 'app'), fresh);
   const kept = await moveOut(places, rename);
-  if (fault) throw new RestoreFailure('copy_failed', `复制快照失败：${fault}`, keep, aside);
-  await renamePatiently(fresh, app);
+  try {
+    if (fault) throw fault;
+    await renamePatiently(fresh, app);
+  } catch (error) {
+    throw new RestoreFailure('copy_failed', `复制快照失败：${describeError(error)}`, keep, aside);
+  }
   try {
     for (const name of kept) await rename(path.join(keep, name), path.join(app, name));
   } catch (error) {
@@ -91,14 +95,13 @@ function placesFor(app: string, suffix: string): Places {
   return { app, keep: beside(KEEP), aside: beside(BROKEN), fresh: beside(FRESH) };
 }
 
-/** Why the copy can't be had; empty when it is ready. */
-function makeReady(source: string, fresh: string): string {
+/** Why the copy can't be had; nothing when it is ready. */
+function makeReady(source: string, fresh: string): unknown {
   try {
     copyFolder(source, fresh);
-    return '';
   } catch (error) {
     removeQuietly(fresh);
-    return describeError(error);
+    return error;
   }
 }
 

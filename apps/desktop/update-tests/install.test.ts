@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { runChild } from '#common';
 import { setEnv, tempDir } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import { type InstallSteps, usualSteps } from '../update-install/steps.ts';
@@ -122,19 +122,24 @@ test('when the earlier version can’t be had back, a person learns where everyt
   assert.ok(fs.existsSync(path.join(result.aside!, 'version.json')));
 });
 
-test('the program says by its exit code how it went', (t) => {
+test('the program says by its exit code how it went', async (t) => {
+  const folder = tempDir(t);
   const script = path.join(import.meta.dirname, '../update-install.ts');
-  const file = path.join(tempDir(t), 'request.json');
-  const run = (...args: string[]) => {
-    const { status, stderr } = spawnSync(process.execPath, [script, ...args], { encoding: 'utf8' });
-    return [status, stderr.includes('--request <install-request.json>')];
+  const request = (text: string) => {
+    const file = path.join(folder, `${text.length}.json`);
+    fs.writeFileSync(file, text);
+    return ['--request', file];
   };
-  assert.deepEqual(run(), [2, true]);
-  assert.deepEqual(run('--request', file), [2, true]);
-  fs.writeFileSync(file, '{}');
-  assert.deepEqual(run('--request', file), [3, false]);
-  fs.writeFileSync(file, 'no JSON');
-  assert.deepEqual(run('--request', file), [1, false]);
+  const cases: [args: string[], code: number, usage: boolean][] = [
+    [[], 2, true],
+    [['--request', path.join(folder, 'none')], 2, true],
+    [request('{}'), 3, false],
+    [request('no JSON'), 1, false],
+  ];
+  const runs = cases.map(([args]) => runChild(process.execPath, [script, ...args], { timeoutMs: 120_000 }));
+  for (const [i, { code, stderr }] of (await Promise.all(runs)).entries()) {
+    assert.deepEqual([code, stderr.includes('--request <install-request.json>')], cases[i]!.slice(1));
+  }
 });
 
 test('on Windows a client is ended with all that it started', async (t) => {

@@ -68,8 +68,9 @@ test('a version that does not come up is taken back, and not offered again', asy
   client.env.HEALTH_LIMIT_MS = '4000';
   const broken = JSON.stringify({ version: '1.1.0', broken: true });
   releases.publish('1.1.0', client.setup('1.1.0', { 'version.json': broken }));
-  await client.fetchUpdate();
-  assert.equal(await client.start(), 0);
+  const closed = client.start();
+  process.kill((await client.event('ready')).pid, 'SIGUSR2'); // "restart now"
+  assert.equal(await closed, 0);
   const { version } = await client.event('up', client.events().length);
   assert.equal(version, '1.0.0');
   const restored = client.events().findLast(({ event }) => event === 'start');

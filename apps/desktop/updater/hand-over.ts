@@ -89,7 +89,7 @@ function copyProgram(place: string, { installDir, runtimeExe }: Room['options'])
   const folder = path.join(place, String(Date.now())); // an earlier copy may still be closing
   for (const name of MODULES) fs.cpSync(path.join(codeRoot, name), path.join(folder, name), { recursive: true });
   const script = path.join(folder, SCRIPT_FOLDER, 'update-install.ts');
-  if (!isInside(installDir, runtimeExe)) return { runtime: runtimeExe, script };
+  if (!path.isAbsolute(runtimeExe) || !isInside(installDir, runtimeExe)) return { runtime: runtimeExe, script };
   const runtime = path.join(folder, path.basename(runtimeExe));
   fs.copyFileSync(runtimeExe, runtime, fs.constants.COPYFILE_FICLONE);
   return { runtime, script };

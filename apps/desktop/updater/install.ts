@@ -57,7 +57,7 @@ export async function applyNow(room: Room): Promise<ApplyResult> {
   try {
     if (!(await launchInstaller(room, pending))) throw new Error('另一个安装仍在进行');
   } catch (fault) {
-    board.change('failed', { error: { kind: 'install', message: `无法启动安装程序：${describeError(fault)}` } });
+    noInstaller(room, fault);
     return { ok: false, reason: 'install', state: 'failed' };
   }
   setTimeout(options.quit, QUIT_DELAY_MS); // the page still gets its answer
@@ -68,7 +68,6 @@ export async function applyNow(room: Room): Promise<ApplyResult> {
 export async function installAtStart(room: Room): Promise<StartupResult> {
   const { board, core, files, log, options } = room;
   if (!options.packaged) return { handled: false, reason: 'not_packaged' };
-  fs.mkdirSync(files.folder, { recursive: true });
   const other = numberOf(readDocument(files.running)?.pid);
   if (other > 0 && other !== process.pid && isAlive(other)) {
     log(`检测到运行中的实例（pid=${other}），本次不安装更新`);
@@ -81,45 +80,60 @@ export async function installAtStart(room: Room): Promise<StartupResult> {
   }
   const pending = readPending(files.pending);
   if (!pending) return { handled: false };
-  const { targetVersion, failures = 0 } = pending;
-  const order = core.compareVersions(targetVersion, board.status.current);
+  const order = core.compareVersions(pending.targetVersion, board.status.current);
   if (order === null || order <= 0) {
     dropPending(room);
-    pruneDownloads(files.downloads, targetVersion);
+    pruneDownloads(files.downloads, pending.targetVersion);
     return { handled: false, reason: order === null ? 'bad_version' : 'already_current' };
   }
   if (isAtWork(files)) return { handled: true }; // of two starts at the same moment, the other one handed over
-  const refuse = (reason: StartupReason, kind: UpdateErrorKind, message: string, more: Partial<UpdateStatus> = {}) => {
+  const reason = await refusalAtStart(room, pending);
+  if (reason) return { handled: false, reason };
+  await tryAtStart(room, pending);
+  return { handled: true };
+}
+
+/** What speaks against installing it now. Only a full disk leaves it waiting. */
+async function refusalAtStart(room: Room, pending: PendingUpdate): Promise<StartupReason | null> {
+  const { board, core, log, options } = room;
+  const { targetVersion, failures = 0 } = pending;
+  const discard = (reason: StartupReason, kind: UpdateErrorKind, message: string, more: Partial<UpdateStatus> = {}) => {
     dropPending(room);
     board.change('failed', { error: { kind, message }, manualOnly: true, ...more });
-    return { handled: false, reason } as const;
+    return reason;
   };
   if (failures >= MOST_FAILURES) {
     log(`连续失败保护：停止安装 ${targetVersion}`);
     const message = `v${targetVersion} 连续 ${failures} 次安装未成功，已停止自动尝试`;
-    return refuse('loop_guard', 'health', message, { blockedVersion: targetVersion });
+    return discard('loop_guard', 'health', message, { blockedVersion: targetVersion });
   }
   if (!fs.existsSync(options.trustRootPath)) {
-    return refuse('no_trust_root', 'signature', '缺少签名信任根，已禁用静默安装');
+    return discard('no_trust_root', 'signature', '缺少签名信任根，已禁用静默安装');
   }
   const verified = await verifyPending(room, pending);
-  if (!verified.ok) return refuse(verified.reason, verified.reason, core.describeUpdateError(verified.reason));
+  if (!verified.ok) return discard(verified.reason, verified.reason, core.describeUpdateError(verified.reason));
   const tooFull = await missingSpace(room, pending);
-  if (tooFull) {
-    board.change('failed', { error: { kind: 'disk', message: tooFull } });
-    return { handled: false, reason: 'disk' };
-  }
-  // Counted first: an attempt that brings down the machine counts too.
-  writeDocument(files.pending, { ...pending, failures: failures + 1 });
-  board.change('applying');
+  if (!tooFull) return null;
+  board.change('failed', { error: { kind: 'disk', message: tooFull } });
+  return 'disk';
+}
+
+async function tryAtStart(room: Room, pending: PendingUpdate): Promise<void> {
+  const { files, log } = room;
+  const failures = (pending.failures ?? 0) + 1;
+  writeDocument(files.pending, { ...pending, failures }); // first: an attempt that brings down the machine counts too
+  room.board.change('applying');
   try {
     await launchInstaller(room, pending);
   } catch (fault) {
-    board.change('failed', { error: { kind: 'install', message: `无法启动安装程序：${describeError(fault)}` } });
-    throw fault;
+    noInstaller(room, fault);
+    throw fault; // the client starts all the same
   }
-  log(`启动时安装 ${targetVersion}（第 ${failures + 1} 次尝试）`);
-  return { handled: true };
+  log(`启动时安装 ${pending.targetVersion}（第 ${failures} 次尝试）`);
+}
+
+function noInstaller({ board }: Room, fault: unknown): void {
+  board.change('failed', { error: { kind: 'install', message: `无法启动安装程序：${describeError(fault)}` } });
 }
 
 export async function isBusy({ options }: Room): Promise<boolean> {

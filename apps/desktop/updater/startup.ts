@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { isRecord, textOf } from '#common';
+import { textOf } from '#common';
 import type { UpdateStatus } from '#contracts/updates';
 import type { InstallResult } from '../update-install/request.ts';
 import { restoredStatus } from './board.ts';
@@ -46,7 +46,7 @@ export function saveSettings(file: string, autoCheck: boolean): void {
 /** How the last installation went. */
 function takeResult({ board, files, log }: Room): void {
   const found = readDocument(files.result);
-  if (!isRecord(found)) return;
+  if (!found) return;
   const { status, reason = 'unknown', targetVersion, manualSteps = [] } = found as Partial<InstallResult>;
   removeQuietly(files.result);
   forgetRun(files);
