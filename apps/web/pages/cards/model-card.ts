@@ -1,7 +1,7 @@
 import { html, render } from 'lit';
 import type { KeyView, ModelList, RuntimeSettings } from '#contracts/settings';
-import { confirm, type Reply, tellShell, whileBusy } from '#kit';
-import { $ } from '../client/index.ts';
+import { confirm, tellShell, whileBusy } from '#kit';
+import { $, failed, say, showDamage } from '../client/index.ts';
 import { chooseModel, modelList, runtimeSettings, saveRuntimeSettings, testModel } from '../data/models.ts';
 
 const UNREACHABLE = '读取模型配置失败：本机服务未响应';
@@ -22,7 +22,7 @@ export function initModelCard(): boolean {
   if (!host) return false;
   if (!mounted) render(card(), host);
   mounted = true;
-  refreshModelCard().catch(() => say(UNREACHABLE, 'bad'));
+  refreshModelCard().catch(() => say('cfgMsg', UNREACHABLE, 'bad'));
   return true;
 }
 
@@ -48,6 +48,7 @@ async function refill(wanted: (id: string) => boolean): Promise<void> {
   }
   showModels(models.data, now.model);
   showKey(now);
+  showDamage('modelDamage', now.damage);
 }
 
 /** What was changed and not saved yet. */
@@ -89,21 +90,21 @@ async function saveRuntimeCfg(): Promise<void> {
     retries: Number(field('retries').value) || 3,
     ...(apiKey && { apiKey }),
   });
-  if (reply.status !== 200) return say(failure('保存', reply), 'bad');
+  if (reply.status !== 200) return say('cfgMsg', failed('保存', reply), 'bad');
   field('apiKey').value = '';
   changed('已保存，下一次对话生效');
 }
 
 /** Tests what is stored, not what stands in the form; people expect the latter. */
 async function testRuntimeCfg(): Promise<void> {
-  say('正在测试…');
+  say('cfgMsg', '正在测试…');
   const unsaved = field('apiKey').value.trim() || ['providerSel', 'baseUrl'].some(isEdited);
   const more = unsaved ? '（测的是已保存的配置，改动要先点「保存」）' : '';
   const reply = await testModel();
   const { data } = reply;
-  if (!data) return say(failure('连接', reply) + more, 'bad');
-  if (data.ok) say(`连接正常，可用模型 ${data.models} 个${more}`, 'ok');
-  else say(`连接失败：${data.error || `HTTP ${data.status}`}${more}`, 'bad');
+  if (!data) return say('cfgMsg', failed('连接', reply) + more, 'bad');
+  if (data.ok) say('cfgMsg', `连接正常，可用模型 ${data.models} 个${more}`, 'ok');
+  else say('cfgMsg', `连接失败：${data.error || `HTTP ${data.status}`}${more}`, 'bad');
 }
 
 async function clearSavedKey(): Promise<void> {
@@ -115,9 +116,9 @@ async function clearSavedKey(): Promise<void> {
     danger: true,
   });
   if (!sure) return;
-  say('正在清除…');
+  say('cfgMsg', '正在清除…');
   const reply = await saveRuntimeSettings({ apiKey: '' });
-  if (reply.status !== 200) return say(failure('清除', reply), 'bad');
+  if (reply.status !== 200) return say('cfgMsg', failed('清除', reply), 'bad');
   field('apiKey').value = '';
   const from = reply.data?.keySource === 'env' ? '环境变量' : '本机 DSH 密钥';
   const rest = reply.data?.hasApiKey ? `；当前仍从 ${from} 读取` : '，当前未配置 Key';
@@ -126,28 +127,20 @@ async function clearSavedKey(): Promise<void> {
 
 async function switchModel(): Promise<void> {
   const reply = await chooseModel(field('modelSel').value);
-  if (reply.status !== 200) return say(failure('保存', reply), 'bad');
+  if (reply.status !== 200) return say('cfgMsg', failed('保存', reply), 'bad');
   changed('模型已保存，下次对话生效', (id) => !isEdited(id)); // an address may just have been typed beside it
 }
 
 function changed(text: string, wanted: (id: string) => boolean = () => true): void {
-  say(text, 'ok');
+  say('cfgMsg', text, 'ok');
   tellShell({ type: 'davudov:config-changed' });
-  refill(wanted).catch(() => say(UNREACHABLE, 'bad'));
-}
-
-function failure(what: string, { status, message }: Reply<unknown>): string {
-  return `${what}失败：${status === 0 ? '本机服务未响应' : message || `HTTP ${status}`}`;
-}
-
-function say(text: string, tone: 'ok' | 'bad' | '' = ''): void {
-  $('cfgMsg').textContent = text;
-  $('cfgMsg').className = tone;
+  refill(wanted).catch(() => say('cfgMsg', UNREACHABLE, 'bad'));
 }
 
 function card() {
   return html`<h2>模型与密钥</h2>
-    <div class="model-form">
+    <p class="notice warn" id="modelDamage" hidden></p>
+    <div class="card-form">
       <label for="providerSel">服务商</label>
       <select id="providerSel">
         <option value="deepseek-official">DeepSeek 官方</option>
@@ -174,7 +167,7 @@ function card() {
       <label for="retries">自动重试</label>
       <div class="row"><input id="retries" type="number" min="1" max="5"> 次（网络/限流/网关错误时）</div>
     </div>
-    <div class="model-actions">
+    <div class="card-actions">
       <button type="button" class="primary" id="cfgSave" @click=${whileBusy(saveRuntimeCfg)}>保存</button>
       <button type="button" id="cfgTest" @click=${whileBusy(testRuntimeCfg)}>测试连接</button>
       <button
@@ -184,7 +177,7 @@ function card() {
         title="只清除本机保存的密钥，不影响工程配置"
         @click=${clearSavedKey}
       >清除密钥</button>
-      <span id="cfgMsg" role="status"></span>
+      <span class="said" id="cfgMsg" role="status"></span>
     </div>
     <p class="hint">
       密钥只写入本机的 <code>config/model.json</code>，接口只返回掩码，不会明文显示。换模型或接口地址后，<b>下一次对话生效</b>。「测试连接」先用当前密钥探一次

@@ -3,4 +3,5 @@ export { desktopBridge } from './bridge.ts';
 export { commandOf, PAGE_ORDER } from './command-keys.ts';
 export { $ } from './dom.ts';
 export { quoted, t } from './prefs.ts';
+export { failed, say, showDamage } from './say.ts';
 export { splitter } from './splitter.ts';
