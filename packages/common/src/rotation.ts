@@ -32,14 +32,14 @@ export function rotateIfNeeded(file: string, options: RotationOptions = {}): str
   return rotated;
 }
 
-/** The files that a log was rotated to, newest first. */
+/** The files that a log was rotated to, newest first. Whatever else lies beside a log begins with a letter. */
 export function listRotated(file: string): string[] {
   const folder = path.dirname(file);
   const prefix = `${path.basename(file)}.`;
   try {
     return fs
       .readdirSync(folder)
-      .filter((name) => name.startsWith(prefix) && !name.endsWith('.head') && !name.includes('.tmp-'))
+      .filter((name) => name.startsWith(prefix) && /^\d[^.]*$/.test(name.slice(prefix.length)))
       .map((name) => path.join(folder, name))
       .sort()
       .reverse();
