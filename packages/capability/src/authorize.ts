@@ -1,9 +1,10 @@
 import { textOf } from '#common';
 import type { Decision } from '#contracts/authorization';
 import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
-import type { DataGrant } from '#contracts/dataauth';
-import { checkScope } from '#dataauth';
+import type { DataGrant, ScopeCheck } from '#contracts/dataauth';
+import { checkScope, dependsOnEngineNames } from '#dataauth';
 import type { CallRecord } from './audit-trail.ts';
+import type { EngineClient } from './engine-client.ts';
 import { AuthzError, type RefusalReason } from './errors.ts';
 import type { Guard } from './guard.ts';
 
@@ -29,18 +30,21 @@ export type Permit =
   | { kind: 'held'; matchedGrantId: string | null; message: string }
   | { kind: 'refused'; error: AuthzError; record: CallRecord };
 
-/** Whether a call may run: may the key touch the data, do the grants allow the call, and must somebody approve it. */
-export function authorize(
-  guard: Guard,
+/**
+ * Whether a call may run: may the key touch the data, do the grants allow the call, and must somebody approve it. Fails
+ * with an `EngineError` where only the engine could say what the device is, and it is silent.
+ */
+export async function authorize(
+  { guard, engine }: { guard: Guard; engine: EngineClient },
   entry: CapabilityEntry,
   params: CapabilityParams,
   context: CallContext,
-): Permit {
+): Promise<Permit> {
   const { appId = null, dataGrant, actor = null } = context;
   const capabilityId = entry.id;
   // A registered app has rights of its own. They must not open to its key what the end of its data grant has closed.
   if (dataGrant || (context.dataGrantEnded && appId && guard.isRegistered(appId))) {
-    const scope = checkScope(dataGrant, { capabilityId, deviceCode: deviceOf(params) });
+    const scope = await checkData(engine, dataGrant, { capabilityId, deviceCode: deviceOf(params) });
     if (!scope.ok) {
       const message = '数据范围不足：请求的数据资产不在该应用授权范围内';
       return refuse(scope.reason, message, scope.detail, { detail: scope.detail });
@@ -65,6 +69,20 @@ export function authorize(
 /** The device that a call names. */
 export function deviceOf(params: CapabilityParams): string | null {
   return textOf(params?.deviceCode) || textOf(params?.deviceId) || null;
+}
+
+/** Grants may name systems and types as the engine's catalogue does, which is asked only where its answer can matter. */
+async function checkData(
+  engine: EngineClient,
+  grant: DataGrant | null | undefined,
+  call: { capabilityId: string; deviceCode: string | null },
+): Promise<ScopeCheck> {
+  const check = checkScope(grant, call);
+  if (check.ok || !grant || !dependsOnEngineNames(grant, call)) return check;
+  const device = (await engine.catalog()).find(({ deviceCode }) => deviceCode === call.deviceCode);
+  if (!device) return check;
+  const { systemCode: system, subSystemCode, subSystemName } = device;
+  return checkScope(grant, { ...call, engineNames: { system, deviceType: subSystemCode || subSystemName } });
 }
 
 type Judgement = Pick<Decision, 'reason' | 'matchedGrantId'> & { message?: string };

@@ -97,6 +97,25 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
   assert.ok(!JSON.stringify(records).includes('"value":1'), 'no value is recorded');
 });
 
+test('a grant may name devices as the engine does; where only the engine could tell, its silence is no refusal', async (t) => {
+  const drainage = { system: 'BAS', deviceType: 'GPS', dataDomains: ['realtimeProperties'] };
+  const context = { appId: 'bought-app', dataGrant: { ...dataGrant('read'), dataScopes: [drainage] } };
+  const [read, other] = ['device.get_properties', 'device.get_attributes'];
+  const cases: [string, string, object, string][] = [
+    [read, PUMP, {}, 'success '],
+    [read, 'X', {}, 'denied out_of_scope'],
+    [other, PUMP, {}, 'denied out_of_scope'],
+    [read, PUMP, { engineBase: 'http://127.0.0.1:1' }, 'error unreachable'],
+    [other, PUMP, { engineBase: 'http://127.0.0.1:1' }, 'denied out_of_scope'],
+  ];
+  for (const [capabilityId, deviceCode, options, expected] of cases) {
+    const { records, outcome } = await startService(t, options);
+    await outcome(capabilityId, { deviceCode }, context);
+    const told = records.map((record) => `${record.outcome} ${record.reason ?? ''}`);
+    assert.deepEqual(told, [expected], `${capabilityId} ${deviceCode}`);
+  }
+});
+
 test('a held write says what waits for whom', async (t) => {
   const { approvals, records, outcome } = await startService(t);
   const held = await outcome('device_set_property', WRITE, { appId: 'demo-app', actor: 'li' });

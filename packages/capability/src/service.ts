@@ -99,7 +99,7 @@ async function invoke(
   params: CapabilityParams,
   context: CallContext,
 ): Promise<CapabilityInvokeResult> {
-  const { registry, guard, authzEnabled, audit } = parts;
+  const { registry, authzEnabled, audit } = parts;
   const startedAt = performance.now();
   const entry = registry.load().capabilities.find(({ id, tool }) => id === capabilityId || tool === capabilityId);
   const { appId = null, keyId = null, auth = null } = context;
@@ -116,7 +116,7 @@ async function invoke(
     await report.end({ outcome: 'error', reason: entry ? 'not_implemented' : 'capability_not_found' });
     throw missing(entry, capabilityId);
   }
-  const permit = authzEnabled ? authorize(guard, entry, params, context) : null;
+  const permit = authzEnabled ? await authorize(parts, entry, params, context).catch(failed(report)) : null;
   if (permit?.kind === 'refused') {
     await report.end({ outcome: 'denied', reason: permit.error.reason, ...permit.record });
     throw permit.error;
@@ -161,9 +161,7 @@ async function execute(
   try {
     result = await report.during(run, { ...record, actor });
   } catch (error) {
-    const kind = errorKind(error);
-    await report.end({ ...record, outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]) });
-    throw error;
+    return failed(report, record)(error);
   }
   const elapsedMs = Math.round(performance.now() - startedAt);
   const traceId = await report.end({ ...record, actor, outcome: 'success' });
@@ -174,6 +172,14 @@ async function execute(
     elapsedMs,
     ...result,
     ...(traceId && { traceId }),
+  };
+}
+
+function failed(report: CallReport, record: CallRecord = {}) {
+  return async (error: unknown): Promise<never> => {
+    const kind = errorKind(error);
+    await report.end({ ...record, outcome: 'error', reason: kind, errorCode: String(CAP_ERRORS[kind]) });
+    throw error;
   };
 }
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { newId, sameSecret, sha256, textOf } from '#common';
+import { newId, Refusal, sameSecret, sha256, textOf } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 
 export const KEY_PREFIX = 'qzkey';
@@ -16,8 +16,8 @@ export interface GeneratedKey {
 }
 
 export function generateKey(envId: string, appId: string): GeneratedKey {
-  if (!ENV_ID.test(envId ?? '')) throw new Error(`envId 不合法：${envId ?? ''}`);
-  if (!isValidAppId(appId)) throw new Error(`appId 不合法：${appId ?? ''}`);
+  if (!ENV_ID.test(envId ?? '')) throw new Refusal('bad_env_id', `envId 不合法：${envId ?? ''}`);
+  if (!isValidAppId(appId)) throw new Refusal('bad_app_id', `appId 不合法：${appId ?? ''}`);
   const secret = randomBytes(16).toString('hex');
   return { keyId: newKeyId(), raw: `${KEY_PREFIX}_${envId}_${appId}_${secret}`, envId, appId };
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { appendLines, cachedFile, installPath, readLines } from '#common';
+import { appendLines, cachedFile, installPath, readLines, withFileLock } from '#common';
 import type { DataGrant, DataKeyRecord } from '#contracts/dataauth';
 
 /**
@@ -28,8 +28,14 @@ export function keys(): Keys {
   return readKeys(keysFile());
 }
 
-export function grants(): Grants {
-  return readGrants(grantsFile());
+/** The app's grant in an environment, whatever its status. */
+export function grantOf(appId: string, envId: string): DataGrant | null {
+  return readGrants(grantsFile()).byApp.get(grantOwner(appId, envId)) ?? null;
+}
+
+/** The latest state of each grant; the one written last stands last. */
+export function listedGrants(): DataGrant[] {
+  return [...readGrants(grantsFile()).byId.values()];
 }
 
 /** Every line of the grant ledger, oldest first. */
@@ -41,11 +47,19 @@ export function appendKeys(...records: DataKeyRecord[]): void {
   appendLines(keysFile(), records);
 }
 
-export function appendGrant(grant: DataGrant): void {
-  appendLines(grantsFile(), [grant]);
+/**
+ * Writes the line that `next` makes of an app's grant as it stands. Other changes wait meanwhile, in whatever process:
+ * of two that begin with the same grant, the later would undo the earlier.
+ */
+export function changeGrant(appId: string, envId: string, next: (standing: DataGrant | null) => DataGrant): DataGrant {
+  return withFileLock(grantsFile(), () => {
+    const grant = next(grantOf(appId, envId));
+    appendLines(grantsFile(), [grant]);
+    return grant;
+  });
 }
 
-export function grantOwner(appId: string, envId: string): string {
+function grantOwner(appId: string, envId: string): string {
   return `${envId}|${appId}`;
 }
 

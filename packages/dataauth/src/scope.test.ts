@@ -1,12 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataScope } from '#contracts/dataauth';
-import { checkScope, describeScopes, resolveDevice, scopeCoverage } from '#dataauth';
+import { checkScope, dependsOnEngineNames, describeScopes, resolveDevice, scopeCoverage } from '#dataauth';
 
 const READ = 'device.get_properties';
 const WRITE = 'device.set_property';
 const everything: DataScope = { system: '*', dataDomains: ['*'], access: 'read' };
 const pumps: DataScope = { system: 'BAS', deviceType: 'pump', dataDomains: ['*'], access: 'read' };
+
+/** The data of a read, each domain in a scope of its own as requests bring them. */
+function oneByOne(system: string, deviceType: string, lastSystem = system): DataScope[] {
+  const domains = ['runStatus', 'level', 'current', 'fault'];
+  return domains.map((domain) => ({
+    system: domain === 'fault' ? lastSystem : system,
+    deviceType,
+    dataDomains: [domain],
+    access: 'read',
+  }));
+}
 
 test('a call is decided by the device, the data and the access that it needs', () => {
   const unresolved = { reason: 'device_not_resolved', deviceCode: 'PUMP-XYZ-99' };
@@ -29,6 +40,11 @@ test('a call is decided by the device, the data and the access that it needs', (
       { access: 'read' },
     ],
     ['one domain of four', [{ dataDomains: ['runStatus'] }], READ, 'PUMP01', { system: 'BAS', access: 'read' }],
+    ["the same data in an app's own words", [{ dataDomains: ['realtimeProperties'] }], READ, 'PUMP01', null],
+    ['a catalogue scope, list', [{ system: 'BAS', dataDomains: ['deviceCatalog'] }], 'device.list', undefined, null],
+    ['domains of several scopes', [...oneByOne('BAS', 'pump'), pumps], READ, 'PUMP01', 'pump'],
+    ['the same for any device', oneByOne('*', '*'), READ, 'A-FUTURE-CODE', null],
+    ['one of them for another system', oneByOne('BAS', 'pump', 'CCTV'), READ, 'PUMP01', { system: 'BAS' }],
     ['list without a device', [pumps], 'device.list', undefined, null],
     ['no scopes', [], 'device.list', undefined, { reason: 'grant_without_dataScopes' }],
     ['damaged scopes', [null as unknown as DataScope], READ, 'PUMP01', { reason: 'grant_without_dataScopes' }],
@@ -72,6 +88,28 @@ test('what passed and what was missing is reported', () => {
   });
 });
 
+test('the names of the engine count beside the tables, and are asked for only where they can matter', () => {
+  const engineNames = { system: 'BAS', deviceType: 'GPS' };
+  const drainage: DataScope = { system: 'BAS', deviceType: 'GPS', dataDomains: ['realtimeProperties'] };
+  const cases: [string, DataScope, string, string | undefined, boolean, boolean][] = [
+    ['a type of the engine', drainage, READ, 'S0101ST-DUV-01-02', true, true],
+    ['the same for a device that the tables know', drainage, READ, 'PUMP01', true, true],
+    ['a system alone, unknown device', { ...drainage, deviceType: '*' }, READ, 'S0101ST-DUV-01-02', true, true],
+    ['another type of the engine', { ...drainage, deviceType: 'FAN' }, READ, 'PUMP01', true, false],
+    ['other data', drainage, 'device.get_attributes', 'PUMP01', false, false],
+    ['no right to write', { ...drainage, dataDomains: ['*'] }, WRITE, 'PUMP01', false, false],
+    ['names of the tables', { ...pumps, deviceType: 'camera' }, READ, 'PUMP01', false, false],
+    ['no device', drainage, READ, undefined, false, false],
+  ];
+  for (const [name, scope, capabilityId, deviceCode, asks, ok] of cases) {
+    const call = { capabilityId, deviceCode };
+    const grant = { dataScopes: [scope] };
+    assert.equal(checkScope(grant, call).ok, false, name);
+    assert.equal(dependsOnEngineNames(grant, call), asks, name);
+    if (deviceCode) assert.equal(checkScope(grant, { ...call, engineNames }).ok, ok, name);
+  }
+});
+
 test('device codes', () => {
   const cases: [string, string | null][] = [
     ['S0708MK-DUV-P01', 'BAS pump MK'],
@@ -96,14 +134,15 @@ test('declared needs against a grant', () => {
     [{ system: 'BAS' }, false],
     [{ system: 'BAS', deviceType: 'pump', access: 'write' }, false],
     [{ deviceType: 'camera' }, true],
+    [{ system: 'BAS', deviceType: 'pump', dataDomains: ['realtimeProperties', 'deviceCatalog'] }, true],
   ];
   for (const [need, ok] of cases) {
     assert.deepEqual(scopeCoverage([pumps], [need]), { ok, uncovered: ok ? [] : [need] }, JSON.stringify(need));
   }
-  assert.equal(
-    scopeCoverage([{ ...pumps, dataDomains: ['level'] }], [{ system: 'BAS', deviceType: 'pump' }]).ok,
-    false,
-  );
+  const readings = { system: 'BAS', deviceType: 'pump', dataDomains: ['realtimeProperties'] };
+  assert.equal(scopeCoverage(oneByOne('BAS', 'pump'), [readings]).ok, true);
+  assert.equal(scopeCoverage(oneByOne('BAS', 'pump'), [{ ...readings, dataDomains: [] }]).ok, false);
+  assert.equal(scopeCoverage([readings], [{ ...readings, dataDomains: ['level'] }]).ok, true);
 });
 
 test('scopes as text', () => {

@@ -1,5 +1,9 @@
-import { isRecord, textOf } from '#common';
+import { isAbsent, isRecord, textOf } from '#common';
+import { catalogDomains } from '#contracts/data-domains';
 import type { DataGrant, DataScope, ResolvedDevice, ScopeCheck } from '#contracts/dataauth';
+import { KNOWN_NAMES, resolveDevice } from './devices.ts';
+
+export { resolveDevice };
 
 /** The data that each capability touches. One that is missing here is refused. */
 export const CAPABILITY_DOMAINS: Readonly<Record<string, readonly string[]>> = Object.freeze({
@@ -10,61 +14,55 @@ export const CAPABILITY_DOMAINS: Readonly<Record<string, readonly string[]>> = O
   'device.set_property': ['control'],
 });
 
-type DeviceKind = Omit<ResolvedDevice, 'deviceCode'>;
+interface ScopedCall {
+  capabilityId: string;
+  deviceCode?: string | null;
+  /** What the IoT engine calls the device's system and type. A scope may use these names or those of the tables. */
+  engineNames?: DeviceNames | null;
+}
 
-const pump: DeviceKind = { system: 'BAS', deviceType: 'pump', station: 'QRT' };
-
-const KNOWN_DEVICES = new Map<string, DeviceKind>([
-  ['S0708QR-DUV-03-04', pump],
-  ['S0708QR-DUV-03-04_OUT', pump],
-  ['S0708QR-DUV-15-16', pump],
-  ['S0708QR-DUV-15-16_OUT', pump],
-  ['PUMP01', pump],
-  ['ESC01', { system: 'ASC', deviceType: 'escalator', station: 'QRT' }],
-  ['ELEV01', { system: 'ASC', deviceType: 'elevator', station: 'QRT' }],
-]);
-
-/** Site codes: line, station, subsystem, serial. Only verified rules stand here; other codes are never guessed. */
-const CODE_RULES: { pattern: RegExp; system: string; deviceType: string }[] = [
-  { pattern: /^S0708([A-Z]{2,4})-DUV(?:[-_]|$)/, system: 'BAS', deviceType: 'pump' },
-  { pattern: /^VCM-/, system: 'CCTV', deviceType: 'camera' },
-];
+type DeviceNames = Pick<ResolvedDevice, 'system' | 'deviceType'>;
 
 /** Whether a grant covers a call on a device. Whatever cannot be resolved is refused. */
-export function checkScope(
-  grant: Pick<DataGrant, 'dataScopes'> | null | undefined,
-  { capabilityId, deviceCode }: { capabilityId: string; deviceCode?: string | null },
-): ScopeCheck {
-  const domains = Object.hasOwn(CAPABILITY_DOMAINS, capabilityId) ? CAPABILITY_DOMAINS[capabilityId] : undefined;
+export function checkScope(grant: Pick<DataGrant, 'dataScopes'> | null | undefined, call: ScopedCall): ScopeCheck {
+  const { capabilityId, deviceCode, engineNames } = call;
+  const domains = domainsFor(capabilityId);
   if (!domains) return { ok: false, reason: 'capability_unknown_scope', detail: { capabilityId } };
   const refuse = (detail: Record<string, unknown>): ScopeCheck => ({ ok: false, reason: 'out_of_scope', detail });
-  const scopes = Array.isArray(grant?.dataScopes) ? grant.dataScopes.filter((scope): boolean => isRecord(scope)) : [];
+  const scopes = scopesOf(grant);
   if (scopes.length === 0) return refuse({ reason: 'grant_without_dataScopes' });
 
-  const access = capabilityId === 'device.set_property' ? 'write' : 'read';
-  const fitting = scopes.filter((scope) => coversAccess(scope, access) && coversDomains(scope, domains));
+  const access = accessFor(capabilityId);
+  const fitting = scopes.filter((scope) => coversAccess(scope, access));
   // Newly connected devices have codes that no rule knows yet; a grant for any device covers them all the same.
-  const anyDevice = fitting.find((scope) => isAny(scope.system) && isAny(scope.deviceType));
-  if (anyDevice) return { ok: true, matched: { ...nodes(anyDevice), system: '*', deviceType: '*' }, device: null };
+  const anyDevice = together(fitting.filter(isForAnyDevice), domains);
+  if (anyDevice) return { ok: true, matched: { ...anyDevice, system: '*', deviceType: '*' }, device: null };
 
-  const device = domains.length > 0 ? resolveDevice(deviceCode) : null;
+  const known = domains.length > 0 ? resolveDevice(deviceCode) : null;
+  const device = known ?? (engineNames ? { deviceCode: textOf(deviceCode), ...engineNames } : null);
   if (domains.length > 0 && !device) return refuse({ reason: 'device_not_resolved', deviceCode });
-  const matched = fitting.find((scope) => !device || coversDevice(scope, device));
-  if (matched) return { ok: true, matched: nodes(matched), device };
+  const names = [known, engineNames].filter((one) => !isAbsent(one));
+  const matched = together(
+    fitting.filter((scope) => !device || names.some((one) => coversDevice(scope, one))),
+    domains,
+  );
+  if (matched) return { ok: true, matched, device };
   const need = { system: device?.system ?? null, deviceType: device?.deviceType ?? null, dataDomains: domains, access };
   return refuse({ need, granted: scopes.map((scope) => ({ ...nodes(scope), access: scope.access })) });
 }
 
-export function resolveDevice(deviceCode: string | null | undefined): ResolvedDevice | null {
-  const code = textOf(deviceCode);
-  if (!code) return null;
-  const known = KNOWN_DEVICES.get(code);
-  if (known) return { deviceCode: code, ...known };
-  for (const { pattern, system, deviceType } of CODE_RULES) {
-    const match = pattern.exec(code);
-    if (match) return { deviceCode: code, system, deviceType, ...(match[1] && { station: match[1] }) };
-  }
-  return null;
+/**
+ * Whether a call that was refused could be covered under the names that the IoT engine has for its device: the tables
+ * don't know the device, or scopes name a system or type that isn't in them.
+ */
+export function dependsOnEngineNames(grant: Pick<DataGrant, 'dataScopes'>, call: ScopedCall): boolean {
+  const domains = domainsFor(call.capabilityId);
+  if (!domains?.length || !textOf(call.deviceCode)) return false;
+  const device = resolveDevice(call.deviceCode);
+  const open = scopesOf(grant)
+    .filter((scope) => coversAccess(scope, accessFor(call.capabilityId)))
+    .filter((scope) => !device || coversDevice(scope, device) || hasForeignName(scope));
+  return together(open, domains) !== null;
 }
 
 /** Which declared needs a grant leaves uncovered: for publication and review, not for deciding a call. */
@@ -75,10 +73,11 @@ export function scopeCoverage(
   const uncovered = needed.filter((need) => {
     if (!need.system) return false;
     const device = { system: need.system, deviceType: need.deviceType || '*' };
-    const domains = need.dataDomains?.length ? need.dataDomains : ['*'];
+    const domains = need.dataDomains?.length ? catalogDomains(need.dataDomains) : ['*'];
     const access = need.access === 'write' ? 'write' : 'read';
-    return !dataScopes.some(
-      (scope) => coversDevice(scope, device) && coversAccess(scope, access) && coversDomains(scope, domains),
+    return !together(
+      dataScopes.filter((scope) => coversDevice(scope, device) && coversAccess(scope, access)),
+      domains,
     );
   });
   return { ok: uncovered.length === 0, uncovered };
@@ -98,6 +97,16 @@ export function withScopeText<T extends Pick<DataGrant, 'dataScopes'>>(grant: T)
   return { ...grant, scopeText: describeScopes(grant.dataScopes) };
 }
 
+const domainsFor = (capabilityId: string) =>
+  Object.hasOwn(CAPABILITY_DOMAINS, capabilityId) ? CAPABILITY_DOMAINS[capabilityId]! : null;
+
+const accessFor = (capabilityId: string) => (capabilityId === 'device.set_property' ? 'write' : 'read');
+
+const scopesOf = (grant: Pick<DataGrant, 'dataScopes'> | null | undefined) =>
+  Array.isArray(grant?.dataScopes) ? grant.dataScopes.filter((scope): boolean => isRecord(scope)) : [];
+
+const isForAnyDevice = ({ system, deviceType }: DataScope) => isAny(system) && isAny(deviceType);
+
 const isAny = (value: string | undefined) => !value || value === '*';
 
 const domainsOf = ({ dataDomains }: DataScope) => (Array.isArray(dataDomains) ? dataDomains : []);
@@ -107,16 +116,31 @@ function coversAccess(scope: DataScope, needed: 'read' | 'write'): boolean {
   return access === '*' || access === 'write' || access === needed;
 }
 
-function coversDomains(scope: DataScope, needed: readonly string[]): boolean {
-  const granted = domainsOf(scope);
+/**
+ * What covers the needed domains: one of the scopes, or all of them together, since each of an app's requests brings a
+ * scope of its own.
+ */
+function together(scopes: DataScope[], needed: readonly string[]): DataScope | null {
+  const alone = scopes.find((scope) => coversDomains(domainsOf(scope), needed));
+  if (alone) return nodes(alone);
+  const all = [...new Set(scopes.flatMap(domainsOf))];
+  return scopes[0] && coversDomains(all, needed) ? { ...nodes(scopes[0]), dataDomains: all } : null;
+}
+
+function coversDomains(named: string[], needed: readonly string[]): boolean {
+  const granted = catalogDomains(named);
   return granted.includes('*') || needed.every((domain) => granted.includes(domain));
 }
 
-function coversDevice(scope: DataScope, device: { system: string; deviceType: string }): boolean {
+function coversDevice(scope: DataScope, device: DeviceNames): boolean {
   return (
     (isAny(scope.system) || scope.system === device.system) &&
     (isAny(scope.deviceType) || scope.deviceType === device.deviceType)
   );
+}
+
+function hasForeignName({ system, deviceType }: DataScope): boolean {
+  return [system, deviceType].some((name) => !isAny(name) && !KNOWN_NAMES.has(name!));
 }
 
 function nodes({ system, deviceType, dataDomains }: DataScope): DataScope {

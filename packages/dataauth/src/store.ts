@@ -1,4 +1,4 @@
-import { cutPoints, isAbsent, newId, textOf } from '#common';
+import { cutPoints, isAbsent, newId, numberOf, Refusal, textOf } from '#common';
 import {
   type DataGrant,
   type DataKeyRecord,
@@ -10,9 +10,9 @@ import {
   type RotatedKey,
 } from '#contracts/dataauth';
 import { generateKey, hashKey } from './key.ts';
-import { appendGrant, appendKeys, grantLines, grantOwner, grants, keys } from './ledger.ts';
+import { appendKeys, changeGrant, grantLines, grantOf, keys, listedGrants } from './ledger.ts';
 
-export { dataDir, invalidate, resetStore } from './ledger.ts';
+export { changeGrant, dataDir, invalidate, resetStore } from './ledger.ts';
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
@@ -37,7 +37,7 @@ export interface IssueRequest {
 export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
   const { appId, envId, dataScopes, createdBy = 'system', capabilityScopes } = request;
   const kind = normalizeKind(request.kind);
-  if (!kind) throw new Error('kind 只能是 dev | app | system');
+  if (!kind) throw new Refusal('bad_kind', 'kind 只能是 dev | app | system');
   const apiScopes = checkApiScopes(request.apiScopes);
   const now = new Date();
   const createdAt = now.toISOString();
@@ -138,13 +138,12 @@ export async function listKeys(
 
 /** The app's grant in an environment, whatever its status. */
 export async function findGrant(appId: string, envId: string): Promise<DataGrant | null> {
-  return grants().byApp.get(grantOwner(appId, envId)) ?? null;
+  return grantOf(appId, envId);
 }
 
 /** Writes a grant as it is given. It replaces the app's grant in that environment. */
 export async function upsertGrant(grant: DataGrant): Promise<DataGrant> {
-  appendGrant(grant);
-  return grant;
+  return changeGrant(grant.appId, grant.envId, () => grant);
 }
 
 interface GrantFilter {
@@ -154,7 +153,7 @@ interface GrantFilter {
 
 /** The latest state of each grant; the one written last stands last. */
 export async function listGrants(filter: GrantFilter = {}): Promise<DataGrant[]> {
-  return [...grants().byId.values()].filter(fits(filter));
+  return listedGrants().filter(fits(filter));
 }
 
 /** Every change to a grant, oldest first. */
@@ -202,21 +201,22 @@ export function publicKeyView(record: DataKeyRecord | null): PublicKeyView | nul
 
 function checkApiScopes(given: unknown): string[] | null {
   if (isAbsent(given)) return null;
-  if (!Array.isArray(given) || given.length > MAX_API_SCOPES) throw new Error('apiScopes 必须是最多 32 条的数组');
+  if (!Array.isArray(given) || given.length > MAX_API_SCOPES)
+    throw new Refusal('bad_scope', 'apiScopes 必须是最多 32 条的数组');
   const scopes = given.map(textOf).filter(Boolean);
   const wrong = scopes.find((scope) => scope.length > 64 || !(scope.startsWith('/') || scope === '*'));
-  if (wrong) throw new Error(`apiScopes 非法（需以 / 开头或 *）: ${wrong}`);
+  if (wrong) throw new Refusal('bad_scope', `apiScopes 非法（需以 / 开头或 *）: ${wrong}`);
   return scopes;
 }
 
 function endOfValidity({ expiresAt, ttlDays }: IssueRequest, now: number): string | null {
   if (expiresAt) {
-    if (Number.isNaN(Date.parse(expiresAt))) throw new Error(`expiresAt 不是有效的时间：${expiresAt}`);
-    return expiresAt;
+    if (typeof expiresAt === 'string' && !Number.isNaN(Date.parse(expiresAt))) return expiresAt;
+    throw new Refusal('bad_expiry', `expiresAt 不是有效的时间：${expiresAt}`);
   }
   if (!ttlDays) return null;
-  const end = new Date(now + ttlDays * DAY_MS);
-  if (Number.isNaN(end.getTime())) throw new Error(`ttlDays 不是有效的天数：${ttlDays}`);
+  const end = new Date(now + numberOf(ttlDays) * DAY_MS);
+  if (Number.isNaN(end.getTime())) throw new Refusal('bad_expiry', `ttlDays 不是有效的天数：${ttlDays}`);
   return end.toISOString();
 }
 
