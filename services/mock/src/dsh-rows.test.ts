@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { DEFAULTS } from '#runtime';
 import { setEnv, tempDir } from '#tests/support';
-import { ensureEngineRows, type ProbeRequest } from './dsh-rows.ts';
+import { ensureEngineRows, lackingAbilities, type ProbeRequest } from './dsh-rows.ts';
 
 const GOALS_OFF = { ...DEFAULTS, goal: { enabled: false, maxRounds: 8 } };
 
@@ -54,6 +54,7 @@ test('the runtime is asked once, until it changes or somebody wants to know', as
   assert.deepEqual(await ask({ force: true }), { ...found, runs: 2 });
   fs.writeFileSync(manifest, '{"version":"1.1"}');
   assert.deepEqual(await ask(), { ...found, runs: 2 });
+  assert.deepEqual(lackingAbilities(), ['subagent', 'web', 'terminal']);
 
   const cache = path.join(root, 'var', 'dsh-capability.json');
   const record = JSON.parse(fs.readFileSync(cache, 'utf8'));
@@ -61,6 +62,17 @@ test('the runtime is asked once, until it changes or somebody wants to know', as
   fs.writeFileSync(cache, JSON.stringify({ ...record, at: new Date(Date.now() - 8 * 86_400_000).toISOString() }));
   assert.equal((await ask()).runs, 2, 'a week is over');
   assert.deepEqual(fs.readdirSync(path.join(root, 'var')), ['dsh-capability.json']);
+});
+
+test('a runtime without a manifest is known by its entry script', async (t) => {
+  const { root, manifest, ask } = installRuntime(t, { rows: ['goal'] });
+  fs.rmSync(manifest);
+  const entry = path.join(root, 'dsh', 'bin', 'dsh.js');
+  assert.equal((await ask()).runs, 2);
+  assert.equal((await ask()).runs, 0);
+  const later = new Date(Date.now() + 5000);
+  fs.utimesSync(entry, later, later);
+  assert.equal((await ask()).runs, 2);
 });
 
 test('goals that are switched on later are tried before a turn relies on them', async (t) => {

@@ -61,7 +61,27 @@ function freshRows(config: BuiltinConfig | undefined): EngineProbe | null {
 }
 
 function wasGoalVerified(): boolean {
-  return readJson<Record<string, unknown>>(capabilityPath(installRoot()), {}, isRecord).goalVerified === true;
+  return lastRecord().goalVerified === true;
+}
+
+function lastRecord(): Record<string, unknown> {
+  return readJson(capabilityPath(installRoot()), {}, isRecord);
+}
+
+/** The row behind each ability that every runtime is expected to have. */
+const ABILITY_ROWS = {
+  subagent: 'subagent',
+  web: 'tool-web',
+  terminal: process.platform === 'win32' ? 'tool-pwsh' : 'tool-bash',
+};
+
+export type Ability = keyof typeof ABILITY_ROWS;
+
+/** The abilities that the installed agent runtime was asked for and doesn't have. */
+export function lackingAbilities(): Ability[] {
+  const { checked, lacks } = lastRecord();
+  const abilities = Object.keys(ABILITY_ROWS) as Ability[];
+  return checked === true && Array.isArray(lacks) ? abilities.filter((ability) => lacks.includes(ability)) : [];
 }
 
 /** Asks the agent runtime and keeps the answer. When it can't be asked, the usual rows are assumed. */
@@ -80,27 +100,37 @@ export async function probeEngineRows(config: BuiltinConfig = DEFAULTS): Promise
     goalVerified: goal?.verified === true,
     reason: goal?.reason ?? found.reason,
     ms: Date.now() - startedAt,
+    lacks: found.lacks,
   };
   try {
     writeEngineRows(installRoot(), record);
   } catch (error) {
     console.warn(`[davudov] 引擎能力缓存写入失败（只在本次生效）：${describeError(error)}`);
   }
-  const { rows: _, ...rest } = record;
+  const { rows: _, lacks: __, ...rest } = record;
   return { ...rows, ...rest, fromCache: false };
 }
 
-async function askRows(bin: string): Promise<{ checked: boolean; rows: EngineRows; reason: string }> {
+interface Found {
+  checked: boolean;
+  rows: EngineRows;
+  lacks: Ability[];
+  reason: string;
+}
+
+async function askRows(bin: string): Promise<Found> {
   const failed = (outcome: string) => ({
     checked: false,
     rows: DEFAULT_ENGINE_ROWS,
+    lacks: [],
     reason: `dump-config 失败${outcome}`,
   });
   if (!isThere(bin)) return failed('(code=-1)：dsh_not_found');
   const run = await runDsh(bin, ['--profile', 'headless', '--dump-config']);
   if (!run.ok || !run.stdout) return failed(outcomeOf(run));
   const ids = new Set([...run.stdout.matchAll(/^[ \t]*- id:[ \t]*([\w.-]+)[ \t]*$/gm)].map(([, id]) => id));
-  return { checked: true, rows: { goal: ids.has('goal'), schedule: ids.has('schedule') }, reason: '' };
+  const lacks = (Object.keys(ABILITY_ROWS) as Ability[]).filter((ability) => !ids.has(ABILITY_ROWS[ability]));
+  return { checked: true, rows: { goal: ids.has('goal'), schedule: ids.has('schedule') }, lacks, reason: '' };
 }
 
 /** Whether the runtime takes the patch that these settings make, with the limit of rounds in it. */
@@ -172,7 +202,7 @@ function applicationOf(archive: string): string {
 export function engineStamp(bin: string): { version: string; stamp: string } {
   const manifest = path.join(path.dirname(bin), '..', 'package.json');
   const { version } = readJson<Record<string, unknown>>(manifest, {}, isRecord);
-  const marked = fs.existsSync(manifest) ? manifest : archiveOf(bin);
-  const stat = marked ? fs.statSync(marked, { throwIfNoEntry: false }) : undefined;
+  const marked = fs.existsSync(manifest) ? manifest : archiveOf(bin) || bin;
+  const stat = fs.statSync(marked, { throwIfNoEntry: false });
   return { version: textOf(version), stamp: stat ? String(Math.floor(stat.mtimeMs)) : '' };
 }

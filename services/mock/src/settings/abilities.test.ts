@@ -24,12 +24,13 @@ test('abilities are set for the agent runtime that is installed', async (t) => {
   assert.deepEqual(engine, { goal: true, schedule: false, checked: true, version: '', reason: '' });
   assert.deepEqual(
     first.notices.map(({ field }: { field: string }) => field),
-    ['schedule'],
+    ['schedule', 'web'],
   );
 
   const saved = await gateway.send('PUT', '/builtin-plugins', OFF);
   assert.equal(saved.status, 200);
   assert.equal(saved.body.data.config.terminal.timeoutSec, 90);
+  assert.deepEqual(saved.body.data.notices, [], 'what is off need not work');
   const patch = fs.readFileSync(file, 'utf8');
   assert.deepEqual(
     [...patch.matchAll(/^- id: (.+)\n {2}disabled/gm)].map(([, id]) => id),
@@ -62,6 +63,7 @@ test('settings that cannot hold or cannot be kept are refused with the reason', 
   assert.equal(half.body.data.config.goal.maxRounds, 3);
   const kept = (await gateway.get('/builtin-plugins')).body.data;
   assert.deepEqual([kept.config.goal.maxRounds, kept.engine.checked], [3, false]);
+  assert.equal(kept.notices.length, 1, 'nothing is known of a runtime that cannot be asked');
 
   fs.rmSync(path.dirname(store), { recursive: true });
   fs.writeFileSync(path.dirname(store), 'a file where the folder should be');
