@@ -126,7 +126,10 @@ export function endOf(child: ChildProcess): Promise<number | null> {
  * Ends a child with all that it started, also what outlived it. The child should have been started `detached` (not on
  * Windows, where what outlived a process can no longer be found by it).
  */
-export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
+export function killTree(
+  child: Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode' | 'kill'>,
+  signal: NodeJS.Signals = 'SIGKILL',
+): void {
   if (!child.pid) return;
   if (process.platform === 'win32') {
     if (child.exitCode !== null || child.signalCode !== null) return;
