@@ -17,6 +17,12 @@ export const DICT: ReadonlyMap<string, string> = new Map([
   ['使用说明', 'User guide'],
   ['快捷键', 'Shortcuts'],
   ['正在连接本地能力服务', 'Connecting to the local service'],
+  ['演示', 'Demo'],
+  ['· 设备是模拟的', '· simulated equipment'],
+  [
+    '这里的水泵是模拟的：读数不是真的，写入也到不了真实设备。',
+    'The pumps here are simulated: no value is real, and no write reaches real equipment.',
+  ],
 
   // left navigation
   ['工作', 'Work'],

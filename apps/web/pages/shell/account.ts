@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import { withoutSlash } from '#common/text';
-import { layer } from '#kit';
+import { layer, toast } from '#kit';
 import { $, desktopBridge, t } from '../client/index.ts';
 import { accountStatus } from '../data/accounts.ts';
 import { serviceSettings } from '../data/services.ts';
@@ -59,6 +59,7 @@ function openMenu(): void {
 async function openMarketConsole(): Promise<void> {
   const services = await serviceSettings();
   const base = withoutSlash(services.data?.center.base ?? '');
+  if (!base) return toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
   const address = new URL(`${base}/market/console/`, location.href).href;
   const bridge = desktopBridge();
   if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');

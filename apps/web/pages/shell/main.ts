@@ -10,7 +10,7 @@ import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
 import { bindListKeys } from './sessions/focus.ts';
 import { renderSessions, setChatBusy, startSessions } from './sessions/list.ts';
-import { paintSessions } from './sessions/list-state.ts';
+import { list, paintSessions } from './sessions/list-state.ts';
 import { showSessions } from './sessions/paint.ts';
 import { bindShortcuts, hearCommandKeys } from './shortcuts.ts';
 import { openShortcuts } from './shortcuts-dialog.ts';
@@ -39,11 +39,15 @@ document.addEventListener('davudov:prefs', paintChrome);
 desktopBridge()?.notify?.onOpen?.((id) => {
   if (id) openSession(id);
 });
-startSessions(refreshChrome);
+startSessions(() => {
+  if (list.state === 'ready') shown.loaded = ''; // what was loaded while the gateway was away may say only that
+  refreshChrome();
+});
 refreshChrome();
 setInterval(refreshStatus, STATUS_MS);
 onNavigate(() => {
   paintNavigation();
+  paintSessions();
   setChatBusy(false); // the page that said so is gone
   if (shown.view !== 'chat') return;
   void refreshStatus();

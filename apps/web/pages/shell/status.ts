@@ -1,8 +1,11 @@
+import { html, render } from 'lit';
 import { latest } from '#kit';
 import { $, t } from '../client/index.ts';
 import { aboutInfo } from '../data/about.ts';
 import { chatHealth } from '../data/chat.ts';
 import { modelList } from '../data/models.ts';
+import { go } from './navigate.ts';
+import { VIEWS } from './views.ts';
 
 type Light = 'on' | 'warn' | 'bad';
 
@@ -13,7 +16,11 @@ const status = {
   runtime: '运行时 —',
   model: '',
   version: '',
+  demo: false,
 };
+
+/** What the gateway says where no model was chosen. */
+const UNCHOSEN = 'default';
 
 const newest = latest();
 
@@ -26,10 +33,11 @@ export async function refreshStatus(): Promise<void> {
     Object.assign(status, { light: 'bad', text: '本地服务未响应', hint: '', runtime: '本地服务未响应' });
     return paintStatus();
   }
-  const { apiKeyConfigured, dshSource, dshBundled, model, tools } = reply.data;
+  const { apiKeyConfigured, dshSource, dshBundled, model, tools, demo } = reply.data;
   const ready = Boolean(apiKeyConfigured && dshSource);
   const runtime = dshBundled ? '随包运行时' : '本机运行时';
-  status.model = model || status.model;
+  if (model !== UNCHOSEN || !status.model) status.model = model;
+  status.demo = demo === true;
   status.light = ready ? 'on' : 'bad';
   status.text = ready ? `就绪 · ${runtime}` : '未就绪（请到「模型与密钥」填 Key）';
   status.hint = ready ? `工具 ${tools.length}` : '模型密钥未配置';
@@ -53,13 +61,22 @@ export async function loadVersion(): Promise<void> {
 
 export function paintStatus(): void {
   for (const id of ['statDot', 'dshDot']) $(id).className = `dot ${status.light}`;
-  $('statText').textContent = translated(status.text);
+  render(withWay(translated(status.text)), $('statText'));
+  $('demoTag').hidden = !status.demo;
   $('statText').title = translated(status.hint);
   $('dshLine').textContent = translated(status.runtime);
   $('toolbarModel').textContent = `${t('模型')} ${status.model || '—'}`;
   $('toolbarModel').title = t('当前模型（只读；在「模型与密钥」里修改）');
   $('appVerFoot').textContent = `${t('版本')} ${status.version || '—'}`;
   $('appVer').textContent = `v${status.version || '—'}`;
+}
+
+/** Where a text names the page with the key, that name leads there. */
+function withWay(text: string): unknown {
+  const page = t(VIEWS.model.title);
+  const [before, after] = text.split(page);
+  if (after === undefined) return text;
+  return html`${before}<button type="button" class="way" @click=${() => go('model')}>${page}</button>${after}`;
 }
 
 /** A line of fixed words with a number or a dot between them. */

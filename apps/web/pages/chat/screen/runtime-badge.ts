@@ -1,3 +1,4 @@
+import { html, render } from 'lit';
 import type { ChatHealth } from '#contracts/chat';
 import { chatHealth } from '../../data/chat.ts';
 import { $ } from '../messages/index.ts';
@@ -6,10 +7,12 @@ import { $ } from '../messages/index.ts';
 export async function showRuntimeState(): Promise<void> {
   const reply = await chatHealth();
   const badge = $('badge');
-  if (badge) badge.textContent = stateText(reply.ok ? reply.data : null);
+  badge?.replaceChildren();
+  if (badge) render(stateText(reply.ok ? reply.data : null), badge);
 }
 
-function stateText(state: ChatHealth | null): string {
+function stateText(state: ChatHealth | null): unknown {
   if (!state) return '运行时不可达';
-  return state.apiKeyConfigured ? `运行时就绪 · ${state.tools.length} 个工具` : '缺 DEEPSEEK_API_KEY';
+  if (!state.apiKeyConfigured) return html`<a href="model.html">缺 DEEPSEEK_API_KEY</a>`;
+  return `运行时就绪 · ${state.tools.length} 个工具`;
 }

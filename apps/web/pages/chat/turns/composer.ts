@@ -3,6 +3,7 @@ import { S } from '../chat-state.ts';
 import { $, addNotice, scrollToEnd } from '../messages/index.ts';
 import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
+import { LAST_SEND_KEY } from './kept.ts';
 import {
   clipText,
   currentQueue,
@@ -17,7 +18,6 @@ import {
 } from './queue.ts';
 import { sendNow } from './send.ts';
 
-const LAST_SEND_KEY = 'davudov.lastSend';
 const DUPLICATE_MS = 6000;
 const INTERRUPT_MS = 8000;
 

@@ -1,4 +1,4 @@
-import { tabStore } from '#kit';
+import { store, tabStore } from '#kit';
 import { S, sessionKey } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 
@@ -6,6 +6,8 @@ import { $ } from '../messages/index.ts';
 
 const JOB_KEY = 'davudov.chat.job';
 const UNSENT_KEY = 'davudov.chat.unsent';
+/** What was sent last, and when: the same text a moment later is a double click. */
+export const LAST_SEND_KEY = 'davudov.lastSend';
 const draftKey = (key = sessionKey()) => `davudov.chat.draft.${key}`;
 
 /** The first turn of a new chat may wait for minutes before its session has a name. A reload finds it by its job. */
@@ -26,6 +28,7 @@ export function forgetJob(): void {
 /** The turn failed for want of a key: its question comes back once the user has seen to that. */
 export function keepUnsent(question: string): void {
   tabStore.set(UNSENT_KEY, question);
+  store.remove(LAST_SEND_KEY); // however soon he sends it again, he means it
 }
 
 export function forgetUnsent(): void {

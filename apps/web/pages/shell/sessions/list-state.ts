@@ -33,13 +33,10 @@ export function takeList(data: Partial<SessionList> | undefined, query: string, 
     id: row.id || row.sessionId || '',
     title: row.title || '',
   }));
+  // Every answer names the sessions that run, also one to a search that they don't match.
   const running = new Set(rows.filter(isRunning).map(({ id }) => id));
-  for (const { id } of rows) {
-    if (id === open || running.has(id)) list.done.delete(id);
-    else if (list.running.has(id)) list.done.add(id);
-  }
-  // A search leaves sessions out that may still run.
-  if (query) for (const id of list.running) if (!rows.some((row) => row.id === id)) running.add(id);
+  for (const id of list.running) list.done.add(id);
+  for (const id of [open, ...running]) list.done.delete(id);
   const folders = Array.isArray(data?.folders) ? data.folders : [];
   Object.assign(list, { rows, folders, query, running, state: 'ready' });
 }

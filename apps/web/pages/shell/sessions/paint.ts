@@ -119,7 +119,13 @@ function row(session: SessionListRow): TemplateResult {
     else return;
     event.preventDefault();
   };
-  const classes = ['session', active && 'active', isRunning(session) && 'running', dragged.session === id && 'dragged'];
+  const classes = [
+    'session',
+    active && 'active',
+    active && shown.view !== 'chat' && 'aside', // the navigation says where the user is
+    isRunning(session) && 'running',
+    dragged.session === id && 'dragged',
+  ];
   return html`<div
     class=${classes.filter(Boolean).join(' ')}
     role="listitem"
@@ -137,10 +143,12 @@ function row(session: SessionListRow): TemplateResult {
     <span class=${title.length > ROW_TITLE ? 'title cut more' : 'title cut'} title=${cutUnits(title, TITLE_MAX)}
       >${cutUnits(title, ROW_TITLE) || t('（空会话）')}</span
     >
-    ${state(session, active)}
-    <span class="row-tools">
-      ${rowButton('pen', '重命名会话', '重命名（F2）', () => askTitle(id))}
-      ${rowButton('bin', '删除会话', '删除会话（Delete）', () => askDelete(id))}
+    <span class="row-end">
+      ${state(session, active)}
+      <span class="row-tools">
+        ${rowButton('pen', '重命名会话', '重命名（F2）', () => askTitle(id))}
+        ${rowButton('bin', '删除会话', '删除会话（Delete）', () => askDelete(id))}
+      </span>
     </span>
   </div>`;
 }

@@ -32,11 +32,13 @@ test('a session that ended unseen is marked until it is opened or runs again', (
 
   takeList(answer(row('a', true), row('b', true), row('c', true)), '', 'b');
   takeList(answer(row('c', true)), 'only c', 'b');
-  assert.equal(marks(), '', 'a search says nothing of the sessions that it leaves out');
+  assert.deepEqual([marks(), list.running.size], ['a', 1], 'the open session needs no mark');
   takeList(answer(row('a'), row('b'), row('c', true)), '', 'b');
-  assert.equal(marks(), 'a', 'the open session needs no mark');
+  assert.equal(marks(), 'a');
   takeList(answer(row('a', true), row('b'), row('c')), '', 'b');
   assert.equal(marks(), 'c');
-  takeList(answer(row('c')), '', 'c');
+  takeList(answer(row('a'), row('c')), '', 'c');
+  assert.equal(marks(), 'a');
+  takeList(answer(row('a'), row('c')), '', 'a');
   assert.equal(marks(), '');
 });
