@@ -49,11 +49,13 @@ export async function clearGoal(sessionId: string): Promise<boolean> {
 }
 
 /** The agent goes on with this goal in another session, because it lost the first. */
-export async function moveGoal(from: string, to: string): Promise<void> {
-  const goal = await readGoal(from);
-  if (!goal || (await readGoal(to))) return;
-  await writeGoal(to, goal);
-  await clearGoal(from);
+export function moveGoal(from: string, to: string): Promise<void> {
+  return serial(goalKey(from), async () => {
+    const goal = await readGoal(from);
+    if (!goal || (await readGoal(to))) return;
+    await writeGoal(to, goal);
+    await clearGoal(from);
+  });
 }
 
 export function createGoal(sessionId: string, input: GoalInput, now = Date.now()): Promise<SessionGoal> {

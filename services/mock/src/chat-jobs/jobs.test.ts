@@ -62,6 +62,15 @@ test('a job numbers every event, keeps the first 5000 and tells its followers of
   assert.equal(seen.length, 5001);
 });
 
+test('a snapshot is cut where the answer is too long, until a shorter one takes its place', () => {
+  const job = createJob({});
+  for (let i = 0; i < 3; i++) emit(job, { kind: 'text', text: 'a'.repeat(150_000) });
+  const shown = () => jobSummary(job, { snapshot: true }).snapshot!;
+  assert.deepEqual([shown().text.length, shown().truncated], [300_000, true]);
+  emit(job, { kind: 'text_replace', text: '短', mode: 'brief', guard: 'compressed', detailPath: '' });
+  assert.deepEqual([shown().text, shown().truncated], ['短', false]);
+});
+
 test('a result finds its tool step', () => {
   const job = createJob({});
   for (const event of [tool('read', 'a'), tool('read', 'b'), tool('list')]) emit(job, event);

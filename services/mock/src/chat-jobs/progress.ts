@@ -44,6 +44,7 @@ export function noteProgress(job: JobProgress, event: ChatStreamEvent): void {
       break;
     case 'text_replace':
       job.text = event.text; // what a page shows from now on
+      job.textTruncated = false;
   }
 }
 

@@ -89,13 +89,13 @@ function wordsOf(
   message: string,
   continued: ContinueContext,
 ): Pick<Turn, 'userText' | 'title' | 'attachments' | 'marks'> {
-  const userText = userTextForContinue(continued.mode) || textOf(body.userText);
-  const words = storeUserText({ userText, message });
   const marks = marksOf(body);
+  // A task or a goal's round that says nothing of itself is known by its label, not by what the model is told.
+  const userText = userTextForContinue(continued.mode) || textOf(body.userText) || labelOf(marks);
   const sent = normalizeAttachments(body.attachments);
   const attachments = sent.length ? sent : extractAttachments(message);
   return {
-    userText: markUserText((!userText && labelOf(marks)) || words, marks),
+    userText: markUserText(storeUserText({ userText, message }), marks),
     title: titleForUserMessage({ userText, attachments, message }),
     attachments,
     marks,

@@ -128,6 +128,7 @@ test('a plan, a goal and a quote are told to the model and kept apart from the w
   assert.equal(plan, true);
   const texts = (await storedMessages(gateway, sessionId)).map(({ text }) => text);
   assert.deepEqual(texts, ['<!--davudov-goal:g1:2-->继续目标：省电', '<!--davudov-plan-->一、看']);
+  assert.equal((await gateway.get('/sessions')).body.data.sessions[0].title, '继续目标：省电');
   const [audited] = readLines(path.join(gateway.install, 'var/audit/audit.jsonl'));
   assert.equal(audited!.capabilityId, 'chat.goal');
   const told = JSON.stringify(model.requests[0]!.body.messages);
