@@ -29,6 +29,7 @@ type StartTable = Map<string, { size: number; text: string | null; digest?: stri
 
 /** In another encoding than UTF-8 different bytes can read as the same text. */
 interface KeptText {
+  size: number;
   text: string;
   digest: string;
 }
@@ -177,7 +178,7 @@ function compareFile(
   if (!isTextKind(kind)) return { ...named, status: 'binary' };
   const read = readTextInside(workspace, relPath, limits.maxFileBytes);
   if (read.ok && read.digest === known?.digest) return null; // only the file's time has changed
-  if (read.ok) return compareTexts(named, known?.text ?? null, read.text, round, limits);
+  if (read.ok) return compareTexts({ ...named, sizeAfter: read.size }, known?.text ?? null, read.text, round, limits);
   if (read.code === 'too_large') return { ...named, status: 'too_large' };
   round.warnings.add(`有一个文件改后读不出来（${read.code}），已跳过`);
   return null;
@@ -190,15 +191,14 @@ function compareTexts(
   round: Round,
   { maxRoundBytes }: Limits,
 ): ChangeEntry {
-  const sizeAfter = Buffer.byteLength(after);
-  const bytes = sizeAfter + Buffer.byteLength(before ?? '');
+  const bytes = Buffer.byteLength(after) + Buffer.byteLength(before ?? '');
   if (round.bytes + bytes > maxRoundBytes) {
     round.warnings.add('本轮改动正文总量达到上限，其余文件只给状态');
-    return { ...named, status: 'too_large', sizeAfter };
+    return { ...named, status: 'too_large' };
   }
   round.bytes += bytes;
   const status = named.sizeBefore === null ? 'added' : 'modified';
-  return { ...named, status, ...countChanges(before ?? '', after), sizeAfter, before, after };
+  return { ...named, status, ...countChanges(before ?? '', after), before, after };
 }
 
 function readTextInside(workspace: string, relPath: string, maxBytes: number): ({ ok: true } & KeptText) | Rejection {
@@ -206,7 +206,7 @@ function readTextInside(workspace: string, relPath: string, maxBytes: number): (
   if (!check.ok) return check;
   try {
     const bytes = fs.readFileSync(check.realPath);
-    return { ok: true, text: bytes.toString('utf8'), digest: sha256(bytes) };
+    return { ok: true, size: bytes.length, text: bytes.toString('utf8'), digest: sha256(bytes) };
   } catch {
     return unreadable();
   }
