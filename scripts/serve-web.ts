@@ -3,3 +3,5 @@
 import { startPageServer } from '#page-server';
 
 await startPageServer({ port: Number(process.argv[2] || process.env.WEB_PORT || 18090) });
+
+process.on('disconnect', () => process.exit()); // the desktop program that started it is gone

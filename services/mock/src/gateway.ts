@@ -116,6 +116,7 @@ for (const stream of [process.stdout, process.stderr]) {
   });
 }
 
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, leave);
+// `disconnect`: the desktop program that started the gateway was killed, and can't end it any more.
+for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.on(event, leave);
 
 await startGateway();
