@@ -11,9 +11,10 @@ export function chainHash(prevHash: string, body: object): string {
 
 /**
  * Recomputes the chain over a log's files, oldest first, and names the first line that was changed, or that follows a
- * deleted one. The process goes on serving meanwhile.
+ * deleted one. The process goes on serving meanwhile. `pruned`: the oldest files are deleted by rule, so the chain may
+ * begin in the middle.
  */
-export async function verifyChain(files: string[]): Promise<ChainVerification> {
+export async function verifyChain(files: string[], { pruned = false } = {}): Promise<ChainVerification> {
   const found: ChainVerification = {
     ok: true,
     total: 0,
@@ -29,7 +30,7 @@ export async function verifyChain(files: string[]): Promise<ChainVerification> {
     for (const text of eachTextLine(file)) {
       await pause();
       found.total++;
-      const fault = checkLine(found, text);
+      const fault = checkLine(found, text, pruned);
       if (fault) found.brokenAt ??= { line: found.total, ...fault, file };
     }
   }
@@ -37,7 +38,7 @@ export async function verifyChain(files: string[]): Promise<ChainVerification> {
   return found;
 }
 
-function checkLine(found: ChainVerification, text: string): Pick<ChainBreak, 'seq' | 'reason'> | null {
+function checkLine(found: ChainVerification, text: string, pruned: boolean): Pick<ChainBreak, 'seq' | 'reason'> | null {
   const line = parseRecord<{ prevHash?: string; hash?: string; seq?: number }>(text);
   if (!line) return { reason: 'bad_json' };
   const { prevHash, hash, ...body } = line;
@@ -45,7 +46,7 @@ function checkLine(found: ChainVerification, text: string): Pick<ChainBreak, 'se
     found.legacy++;
     return null;
   }
-  const expected = found.headHash ?? ZERO_HASH;
+  const expected = found.headHash ?? (pruned ? prevHash : ZERO_HASH);
   const { seq = null } = body;
   if (found.chained++ === 0) found.firstSeq = seq;
   found.lastSeq = seq;

@@ -41,7 +41,8 @@ export interface AuditLog {
   enterNoted(): void;
   /** Matching entries, newest first. */
   query(filter?: AuditQuery): AuditEntry[];
-  stats(): AuditStats;
+  /** Counts the entries held in memory, or those of them that match. */
+  stats(filter?: AuditQuery): AuditStats;
   size(): number;
 }
 
@@ -108,10 +109,11 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
     return findEntries(index, filter);
   }
 
-  function stats(): AuditStats {
+  function stats(filter?: AuditQuery): AuditStats {
     load();
-    const byOutcome = countBy(index, (entry) => entry.outcome, OUTCOMES) as AuditStats['byOutcome'];
-    return { total: index.length, byOutcome, byApp: countBy(index, (entry) => entry.appId || 'unknown'), dropped };
+    const entries = filter ? findEntries(index, { ...filter, limit: index.length }) : index;
+    const byOutcome = countBy(entries, (entry) => entry.outcome, OUTCOMES) as AuditStats['byOutcome'];
+    return { total: entries.length, byOutcome, byApp: countBy(entries, (entry) => entry.appId || 'unknown'), dropped };
   }
 
   function size(): number {

@@ -42,3 +42,12 @@ export async function carryOut<Result>(
     throw new Refusal('execute_failed', `已批准但执行失败：${describeError(error)}`, { approvalId });
   }
 }
+
+/** Marks a ticket as carried out. The device has acted: called a failure now, the operation would be asked for once more. */
+export function closeTicket(id: string, result: unknown, ledger: ApprovalLedger = approvalLedger()): void {
+  try {
+    ledger.markExecuted(id, { result });
+  } catch (error) {
+    console.warn(`[approvals] ${id} 已执行，台账未更新: ${describeError(error)}`);
+  }
+}

@@ -1,4 +1,3 @@
-import { describeError } from '#common';
 import type {
   ApprovalTicket,
   ApprovedCall,
@@ -13,6 +12,7 @@ import type {
 import { type ApprovalLedger, approvalLedger } from './approvals.ts';
 import { type AuditSink, type CallRecord, type CallReport, reportCall, summarizeParams } from './audit-trail.ts';
 import { authorize, type CallContext, deviceOf, type Permit } from './authorize.ts';
+import { closeTicket } from './decide-approval.ts';
 import { createEngineClient, type EngineClient } from './engine-client.ts';
 import { CAP_ERRORS, EngineError, errorKind } from './errors.ts';
 import { createGuard, type Guard, type GuardData, seedDemoAuthz } from './guard.ts';
@@ -206,12 +206,7 @@ async function executeApproved(parts: Parts, ticket: ApprovalTicket): Promise<Ap
     throw error;
   }
   const traceId = await report.end({ outcome: 'success', approvedBy });
-  try {
-    approvals().markExecuted(approvalId, { result: { ok: true } });
-  } catch (error) {
-    // The device has it. Called a failure, the operation would be asked for once more.
-    console.warn(`[approvals] ${approvalId} 已执行，台账未更新: ${describeError(error)}`);
-  }
+  closeTicket(approvalId, { ok: true }, approvals());
   return { ...result, approvalId, executedFromApproval: true, ...(traceId && { traceId }) };
 }
 

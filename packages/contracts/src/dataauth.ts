@@ -13,7 +13,8 @@ export interface DataGrant {
   appId: string;
   envId: string;
   dataScopes: DataScope[];
-  expiresAt: string | null;
+  /** Absent or null: it has no end. */
+  expiresAt?: string | null;
   status: string;
   createdAt: string;
   createdBy: string;

@@ -5,4 +5,4 @@ export * from './key.ts';
 export { nodesToScopes, validateScopes } from './requested-scopes.ts';
 export * from './scope.ts';
 export * from './store.ts';
-export { currentEnvId, DataKeyError, KEY_STATUS, resolveKey, resolveRecord } from './verify.ts';
+export * from './verify.ts';

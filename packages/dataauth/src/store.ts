@@ -57,7 +57,7 @@ export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
     status: 'active',
     createdAt,
     createdBy,
-    expiresAt: earlier(grant.expiresAt, expiresAt),
+    expiresAt: earlier(grant.expiresAt ?? null, expiresAt),
     revokedAt: null,
     rotateGraceUntil: null,
     replacesKeyId: null,

@@ -74,7 +74,7 @@ export async function resolveRecord(
     refuse('env_mismatch', `KEY 属于环境 ${record.envId}，当前环境 ${envId}`, detail);
   }
   const given = await findGrant(record.appId, record.envId);
-  const grant = inForce(given, now);
+  const grant = grantInForce(given, now);
   return { keyId, appId: record.appId, envId: record.envId, grant, grantEnded: given !== grant, record };
 }
 
@@ -83,7 +83,8 @@ export function hasPassed(time: string, now = Date.now()): boolean {
   return !(Date.parse(time) >= now);
 }
 
-function inForce(grant: DataGrant | null, now: number): DataGrant | null {
+/** The grant itself while it grants something; one that was revoked or has ended is none. */
+export function grantInForce(grant: DataGrant | null, now = Date.now()): DataGrant | null {
   if (grant?.status !== 'active') return null;
   return grant.expiresAt && hasPassed(grant.expiresAt, now) ? null : grant;
 }

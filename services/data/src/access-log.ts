@@ -1,28 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { cutPoints, journal, listRotated } from '#common';
+import type { AccessLogEntry } from '#contracts/data-service';
 import { accessLog, type Exchange, type LogRotation } from '#server';
 import { EntranceRefusal } from './entrance.ts';
 import type { Gates } from './identity.ts';
-
-/** One line for each request. */
-export interface AccessLogEntry {
-  ts: string;
-  reqId: string;
-  method: string;
-  path: string;
-  /** With its question mark; null when there is none. */
-  query: string | null;
-  ip: string | null;
-  ua: string | null;
-  appId: string | null;
-  keyId: string | null;
-  envId: string;
-  status: number;
-  ms: number;
-  /** Why it was refused at the entrance. What a feature refused stands in the audit log. */
-  reason: string | null;
-  outcome: 'success' | 'error';
-}
 
 export interface AccessLogQuery {
   limit?: number;
@@ -32,6 +13,7 @@ export interface AccessLogQuery {
   path?: string;
 }
 
+/** One line for each request to this service. */
 export interface AccessLog {
   readonly file: string;
   append(entry: AccessLogEntry): void;

@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord, newId, numberOf, parseJson, replaceFile, sameSecret, withFileLock } from '#common';
-import type { KeyKind } from '#contracts/dataauth';
-import { dataDir } from '#dataauth';
+import { isRecord, newId, numberOf, parseJson, Refusal, replaceFile, sameSecret, withFileLock } from '#common';
+import type { DataKeyRecord, KeyKind } from '#contracts/dataauth';
+import { dataDir, hasPassed } from '#dataauth';
 import { signatureOf } from '#identity';
 import { EntranceRefusal } from './entrance.ts';
 
@@ -35,12 +35,13 @@ export interface TokenRequest {
   appId: string;
   envId: string;
   kind?: KeyKind;
-  ttlSec?: unknown;
+  /** At most 900, which is also the usual. */
+  ttlSec?: number;
   now?: number;
 }
 
 export function issueDataToken({ keyId, appId, envId, kind = 'app', ttlSec, now = Date.now() }: TokenRequest) {
-  const expiresIn = Math.min(Math.max(numberOf(ttlSec) || DEFAULT_TTL_SEC, MIN_TTL_SEC), MAX_TTL_SEC);
+  const expiresIn = Math.min(Math.max(ttlSec || DEFAULT_TTL_SEC, MIN_TTL_SEC), MAX_TTL_SEC);
   const iat = Math.floor(now / 1000);
   const exp = iat + expiresIn;
   const jti = newId('', 9);
@@ -48,6 +49,33 @@ export function issueDataToken({ keyId, appId, envId, kind = 'app', ttlSec, now 
   const payload = Buffer.from(JSON.stringify(claims)).toString('base64url');
   const token = [FORM, payload, signatureOf(tokenSecret(), payload, 'base64url')].join('.');
   return { token, tokenId: jti, keyId, appId, envId, kind, issuedAt: isoOf(iat), expiresAt: isoOf(exp), expiresIn };
+}
+
+/** Gives a token for a key that can be used now. `wanted` is what the caller sent, with the seconds it asks for. */
+export function exchangeKey(record: DataKeyRecord | null, wanted: Record<string, unknown>, envId: string) {
+  if (!record) throw new Refusal('key_not_found', 'KEY 不存在');
+  const now = Date.now();
+  refuseUnusable(record, envId, now);
+  const ttlSec = 'ttlSec' in wanted ? numberOf(wanted.ttlSec) : DEFAULT_TTL_SEC;
+  if (!(ttlSec >= MIN_TTL_SEC && Number.isFinite(ttlSec))) {
+    throw new Refusal('bad_ttl', 'ttlSec 必须是 ≥30 的数字（最大 900）');
+  }
+  const { label = '' } = record;
+  return { ...issueDataToken({ ...record, ttlSec, now }), environmentId: envId, label };
+}
+
+function refuseUnusable(record: DataKeyRecord, envId: string, now: number): void {
+  const { keyId, status, rotateGraceUntil, expiresAt, envId: keyEnvId } = record;
+  const refuse = (reason: string, message: string, more = {}) => {
+    throw new Refusal(reason, message, { keyId, ...more });
+  };
+  if (status === 'revoked') refuse('key_revoked', 'KEY 已被吊销');
+  if (status === 'rotating' && hasPassed(rotateGraceUntil ?? '', now)) {
+    refuse('key_grace_expired', 'KEY 已轮换且双活窗口已过');
+  }
+  if (status !== 'active' && status !== 'rotating') refuse('key_unusable', `KEY 状态不可用：${status}`);
+  if (expiresAt && hasPassed(expiresAt, now)) refuse('key_expired', 'KEY 已过期');
+  if (keyEnvId !== envId) refuse('env_mismatch', `KEY 属于环境 ${keyEnvId}`, { keyEnvId, currentEnvId: envId });
 }
 
 /** What a good token says; refuses any other. */

@@ -1,5 +1,6 @@
 import { type AuditLog, createAuditLog } from '#audit';
 import { type CapabilityService, createCapabilityService } from '#capability';
+import type { ConnectorDriver } from '#contracts/connectors';
 import { type AccessLog, createAccessLog } from './access-log.ts';
 import { createGates, type Gates } from './identity.ts';
 import type { Settings } from './settings.ts';
@@ -11,6 +12,8 @@ export interface Parts {
   capabilities: CapabilityService;
   audit: AuditLog;
   accessLog: AccessLog;
+  /** A connector that runs in this service. */
+  getDriver(connectorId: string): ConnectorDriver | null;
   /** Milliseconds since 1970. */
   startedAt: number;
 }
@@ -27,6 +30,7 @@ export function createParts(settings: Settings): Parts {
     capabilities: createCapabilityService({ capabilityFile, audit, authz }),
     audit,
     accessLog: createAccessLog(settings.accessLog, warn('access'), rotate),
+    getDriver: () => null,
     startedAt: Date.now(),
   };
 }

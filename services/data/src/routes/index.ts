@@ -1,10 +1,29 @@
 import type { RouteSpec } from '#server';
 import type { Parts } from '../parts.ts';
 import { aboutRoutes } from './about.ts';
+import { approvalRoutes } from './approvals.ts';
+import { capabilityRoutes } from './capabilities.ts';
+import { grantRoutes } from './grants.ts';
+import { keyRoutes } from './keys.ts';
+import { logRoutes } from './logs.ts';
+import { managedCatalogRoutes } from './managed-catalog.ts';
+import { routes as requests } from './requests.ts';
 
-/** Served by the local gateway too, where no data service is configured. They come first, and know nothing of this one. */
-export const northboundRoutes: RouteSpec[] = [];
+/**
+ * They come first, and know nothing of this service: the local gateway serves most of them itself where no data service
+ * is configured. Whoever calls one that isn't public has shown a key.
+ */
+export const northboundRoutes: RouteSpec[] = [...requests];
 
 export function ownRoutes(parts: Parts): RouteSpec[] {
-  return [...aboutRoutes(parts)];
+  const features = [
+    aboutRoutes,
+    keyRoutes,
+    capabilityRoutes,
+    grantRoutes,
+    approvalRoutes,
+    logRoutes,
+    managedCatalogRoutes,
+  ];
+  return features.flatMap((routesOf) => routesOf(parts));
 }

@@ -1,0 +1,23 @@
+import { type CapabilityService, carryOut, closeTicket } from '#capability';
+import { Refusal } from '#common';
+import type { ApprovalTicket } from '#contracts/capability';
+import type { ConnectorDriver } from '#contracts/connectors';
+
+const CONNECTOR = 'connector:';
+
+/** Carries out what has just been approved: once, by the capability or the connector that held it. */
+export function executeTicket(
+  ticket: ApprovalTicket,
+  { capabilities, getDriver }: { capabilities: CapabilityService; getDriver(id: string): ConnectorDriver | null },
+) {
+  if (!ticket.capabilityId.startsWith(CONNECTOR)) return carryOut(ticket, () => capabilities.executeApproved(ticket));
+  const [connectorId = '', ...rest] = ticket.capabilityId.slice(CONNECTOR.length).split(':');
+  const driver = getDriver(connectorId);
+  if (!driver) throw new Refusal('connector_not_configured', `连接器未启用：${connectorId}`);
+  const command = rest.join(':'); // it may hold colons of its own, and the approver has read all of it
+  return carryOut(ticket, async () => {
+    const result = await driver.callService(ticket.deviceCode ?? '', command, ticket.params ?? {});
+    closeTicket(ticket.id, result);
+    return result;
+  });
+}

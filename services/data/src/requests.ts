@@ -1,0 +1,122 @@
+import { randomInt } from 'node:crypto';
+import type { AuditLog } from '#audit';
+import { asRecord, newId, numberOf, Refusal, textOf } from '#common';
+import { DATA_DOMAINS } from '#contracts/data-domains';
+import type { DataRequest } from '#contracts/data-service';
+import type { DataGrant, DataScope } from '#contracts/dataauth';
+import { isValidAppId } from '#contracts/manifest';
+import { changeGrant, grantInForce } from '#dataauth';
+import type { DataActor } from './identity.ts';
+import { addRequest, listRequests, updateRequest } from './requests-store.ts';
+
+const SHOWN = 30;
+const USUAL_DAYS = 30;
+const MOST_DAYS = 365;
+
+/** Files a user's request for one kind of data of one system. The client's own key may ask for another app. */
+export function fileRequest(requester: string, caller: DataActor, wanted: unknown): DataRequest {
+  if (!requester) throw new Refusal('login_required', 'login_required（申请数据服务需要先登录Tarnello 账号）');
+  const body = asRecord(wanted);
+  const appId = textOf(body.appId) || caller.appId;
+  if (!isValidAppId(appId)) {
+    throw new Refusal('bad_app_id', `appId 不合法：${appId}（小写字母开头，2–39 位 a-z0-9-）`);
+  }
+  const [system, category, purpose] = [textOf(body.system), textOf(body.category), textOf(body.purpose)];
+  if (!system || !category || !purpose) throw new Refusal('fields_required', 'system/category/purpose 必填');
+  const at = Date.now();
+  const random = randomInt(36 ** 4).toString(36);
+  const request: DataRequest = {
+    id: `req_${at.toString(36)}_${random.padStart(4, '0')}`,
+    appId,
+    requesterKeyId: caller.keyId,
+    keyId: caller.keyId,
+    envId: caller.envId,
+    requester,
+    system,
+    category,
+    purpose,
+    days: Math.min(Math.max(numberOf(body.days) || USUAL_DAYS, 1), MOST_DAYS),
+    status: 'pending',
+    progress: 25,
+    at,
+  };
+  addRequest(request);
+  return request;
+}
+
+/** The latest requests of a caller, newest first. Where a person is named, only that person's: clients share a key. */
+export function ownRequests(requester: string, { appId, keyId }: DataActor): DataRequest[] {
+  return listRequests()
+    .filter((request) => request.appId === appId || request.requesterKeyId === keyId)
+    .filter((request) => !requester || request.requester === requester)
+    .slice(-SHOWN)
+    .reverse();
+}
+
+/** Grants what was asked for, whatever was decided about it before. */
+export function approveRequest(id: string, actor: string, environmentId: string, audit: AuditLog): DataRequest {
+  const request = listRequests().find((one) => one.id === id) ?? unknownRequest();
+  const { appId, system, category, days, envId = environmentId } = request;
+  changeGrant(appId, envId, (standing) => extendedGrant(grantInForce(standing), { ...request, envId }, actor));
+  const decision = { status: 'approved', progress: 100, decidedAt: Date.now(), decidedBy: actor } as const;
+  const decided = updateRequest(id, decision) ?? unknownRequest();
+  audit.append({
+    capabilityId: 'data:request:approve',
+    capabilityTitle: '数据申请审批',
+    actor,
+    outcome: 'success',
+    appId,
+    params: { requestId: id, system, category, scope: `${system}/${category}`, days },
+  });
+  return decided;
+}
+
+/** What was granted for the request before stays granted. */
+export function rejectRequest(id: string, actor: string, reason: string, audit: AuditLog): DataRequest {
+  const why = reason ? { reason } : {};
+  const decision = { status: 'rejected', progress: 0, decidedAt: Date.now(), decidedBy: actor } as const;
+  const decided = updateRequest(id, { ...decision, ...why }) ?? unknownRequest();
+  const { appId, system, category } = decided;
+  audit.append({
+    capabilityId: 'data:request:reject',
+    capabilityTitle: '数据申请驳回',
+    actor,
+    outcome: 'denied',
+    appId,
+    params: { requestId: id, system, category, ...why },
+  });
+  return decided;
+}
+
+/**
+ * The app's grant with reading of what was requested, for every type of device. What it says of the same data of that
+ * system gives way, and so does its end: the app's key keeps its own.
+ */
+function extendedGrant(standing: DataGrant | null, request: DataRequest, createdBy: string): DataGrant {
+  const { appId, envId, system } = request;
+  const dataDomains = domainsIn(request.category);
+  const isReplaced = (scope: DataScope) =>
+    scope.system === system && dataDomains.some((domain) => scope.dataDomains?.includes(domain));
+  const kept = (standing?.dataScopes ?? []).filter((scope) => !isReplaced(scope));
+  return {
+    grantId: standing?.grantId ?? newId('g_', 8),
+    appId,
+    envId,
+    dataScopes: [...kept, { system, dataDomains, access: 'read' }],
+    status: 'active',
+    createdAt: standing?.createdAt ?? new Date().toISOString(),
+    createdBy,
+    updatedAt: Date.now(),
+  };
+}
+
+/** Pages send what their users read: `潜污泵·运行状态、潜污泵·水位/液位`. */
+function domainsIn(category: string): string[] {
+  const named = category.split('、').map((part) => part.slice(part.lastIndexOf('·') + 1).trim());
+  const ids = named.map((name) => DATA_DOMAINS.find(({ title }) => title === name)?.id ?? name);
+  return [...new Set(ids.filter(Boolean))];
+}
+
+function unknownRequest(): never {
+  throw new Refusal('request_not_found', '没有这个申请单');
+}
