@@ -124,6 +124,42 @@ test('a long program is selected and copied as it was written', async (t) => {
   assert.equal(await code.textContent(), program);
 });
 
+test('a narrow table leaves codes and numbers whole while a text has room', async (t) => {
+  const { page, call } = await openDrawing(t);
+  await page.setViewportSize({ width: 620, height: 700 });
+  const text = '叶轮更换为新型号，运行中没有异常声音，建议下月复查一次密封件。'.repeat(2);
+  await call(
+    'addMsg',
+    'bot',
+    `| 编码 | 名称 | 流量 | 说明 |\n|--|--|--|--|\n| 03-12-P1 | 潜污泵03 | 320 m³/h | ${text} |`,
+  );
+  const lines = await page.locator('td').evaluateAll((cells) =>
+    cells.map((cell) => {
+      const range = document.createRange();
+      range.selectNodeContents(cell);
+      return new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;
+    }),
+  );
+  assert.deepEqual(lines.slice(0, 3), [1, 1, 1]);
+  assert.ok(lines[3]! > 1);
+});
+
+test('a question with many options keeps its buttons and its error in sight', async (t) => {
+  const { page, call } = await openDrawing(t);
+  const options = Array.from({ length: 9 }, (_, n) => ({ label: `方案 ${n + 1}`, description: '影响站内排水' }));
+  await call('openAskPanel', { id: 'q1', question: '怎么办？\n'.repeat(30), options }, 'j1');
+  await page.locator('#input').press('Enter');
+  for (const part of ['.ask-error', '.ask-confirm', '.ask-field']) {
+    const shown = await page.locator(part).evaluate((element) => {
+      const { left, top, height } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(left + 5, top + height / 2));
+    });
+    assert.ok(shown, part);
+  }
+  await page.keyboard.press('9');
+  await page.locator('.ask-option').last().and(page.locator('[aria-selected=true]')).waitFor();
+});
+
 test('the conversation follows its end, but not under a reader who has scrolled up', async (t) => {
   const { page, call } = await openDrawing(t);
   const list = page.locator('#msgs');

@@ -13,11 +13,16 @@ test('a new chat streams its answer, writes a file and is still there tomorrow',
   const page = await openPage(t, client.page('chat.html?new=1&embed=1'));
   assert.equal(await page.locator('.chat-head').isVisible(), false);
   const written = { tool: 'write', input: { file_path: '水泵.md', content: '# 水泵\n两台' } };
-  await say(page, '写一份水泵说明', written, ['写好了：', '**两台水泵**']);
+  await say(page, '写一份水泵说明', written, ['写好了：', '**两台水泵**', '\n```js\nlet a = 1;\n```']);
   await status(page).getByText('已完成').waitFor();
   assert.equal(await answers(page).locator('strong').innerText(), '两台水泵');
   assert.match(await page.locator('.msg.bot .meta').innerText(), /^执行了 1 步/);
   assert.equal(fs.readFileSync(path.join(client.gateway.workspace, '水泵.md'), 'utf8'), '# 水泵\n两台');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.locator('.msg.bot .msg-copy').press('Enter');
+  await page.locator('.msg-copy.tip-now').waitFor();
+  const copied = await page.evaluate<string>('navigator.clipboard.readText()');
+  assert.deepEqual(copied.split(/\s*\n\s*/), ['写好了：两台水泵', 'let a = 1;'], 'without the words of its buttons');
   assert.match(page.url(), /session=session-/);
   assert.doesNotMatch(page.url(), /new=1/);
 
@@ -162,6 +167,20 @@ test('the results dock is as wide as its user made it, with the mouse or the key
   await until('the same as before', async () => (await width()) === 600);
   await splitter.dblclick();
   assert.equal(await width(), 384);
+});
+
+test('a dock that lies over the chat gives way to it', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'), { viewport: { width: 900, height: 700 } });
+  const dock = page.locator('#side');
+  await page.click('#panelBtn');
+  await dock.waitFor();
+  await page.keyboard.press('Escape');
+  await dock.waitFor({ state: 'hidden' });
+  await page.click('#panelBtn');
+  await dock.getByText('鸿蒙页面上显示水位').click();
+  await dock.waitFor({ state: 'hidden' });
+  await questions(page).getByText('鸿蒙页面上显示水位').waitFor();
 });
 
 test('a long session opens at its end, in order, with the time of each message', async (t) => {

@@ -147,12 +147,17 @@ test('a gateway that is away leaves a frame that can be used and says what is wr
   await page.getByRole('menuitem', { name: '使用说明' }).click();
   await page.frameLocator('#frame').getByRole('heading', { name: '使用说明' }).waitFor();
 
+  await row(page, '水泵').click();
+  await page.frameLocator('#frame').getByText('历史回放失败').waitFor();
   await row(page, '水泵').focus();
   await client.gateway.restart();
   await tell(page, { type: 'davudov:sessions-cleared' });
   await page.locator('#statText').getByText('就绪').waitFor();
   assert.equal(await page.locator('#sessCount').innerText(), '1');
-  assert.equal(await page.evaluate('document.activeElement.className'), 'session', 'the focus is where it was');
+  assert.match(await page.evaluate('document.activeElement.className'), /^session\b/, 'the focus is where it was');
+  assert.equal(await page.locator('#toolbarModel').innerText(), '模型 deepseek-flash');
+  await row(page, '水泵').click();
+  await page.frameLocator('#frame').locator('.msg.user').getByText('水泵').waitFor();
 });
 
 test('everything is reached from the keyboard, however long the list is', async (t) => {
@@ -207,7 +212,8 @@ test('every view has its address, its place in the navigation and a word when it
   const storefront = page.waitForRequest('http://127.0.0.1:1/shop/?embed=1');
   await page.keyboard.press('Control+4');
   await storefront;
-  await page.locator('#marketAdmin').waitFor();
+  await page.locator('#marketAdmin').click();
+  await page.getByText('还没有设置应用市场的地址').waitFor();
   assert.equal(await title(page), '应用市场');
 
   await page.keyboard.press('Control+k');
