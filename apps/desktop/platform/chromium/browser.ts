@@ -1,0 +1,56 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import { replaceFile } from '#common';
+
+/** Names of the browsers that can show a window for one page, as they lie on each system. */
+const ON_WINDOWS = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe'];
+const ON_MAC = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
+const ON_LINUX = ['google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge'];
+
+/** The browser to use: the one that `DAVUDOV_BROWSER` names, else the first that this machine has. */
+export function findBrowser(env = process.env): string {
+  const found = [env.DAVUDOV_BROWSER, ...usualPlaces(env)].find((file) => file && fs.existsSync(file));
+  if (!found) throw new Error('没有找到 Edge、Chrome 或 Chromium。请安装其中一个，或用 DAVUDOV_BROWSER 指明它的位置。');
+  return found;
+}
+
+function usualPlaces(env: NodeJS.ProcessEnv): string[] {
+  if (process.platform === 'win32') {
+    const roots = [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA].filter((root) => root !== undefined);
+    return ON_WINDOWS.flatMap((name) => roots.map((root) => path.join(root, name)));
+  }
+  if (process.platform === 'darwin') return ON_MAC.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+  const folders = (env.PATH ?? '').split(path.delimiter).filter(Boolean);
+  return ON_LINUX.flatMap((name) => folders.map((folder) => path.join(folder, name)));
+}
+
+/** The client has its own languages, and its window isn't for browsing. */
+const SETTINGS = { translate: { enabled: false }, credentials_enable_service: false };
+
+export interface BrowserOptions {
+  /** What the browser keeps for this window, apart from the user's own browsing. */
+  profile: string;
+  appId: string;
+  url: string;
+  width: number;
+  height: number;
+}
+
+/** Starts a browser of its own, with one window and without a bar for addresses. */
+export function startBrowser({ profile, appId, url, width, height }: BrowserOptions): ChildProcess {
+  const settings = path.join(profile, 'Default', 'Preferences');
+  if (!fs.existsSync(settings)) replaceFile(settings, JSON.stringify(SETTINGS));
+  const args = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    `--class=${appId}`,
+    `--window-size=${width},${height}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    `--app=${url}`,
+  ];
+  // Its own log says nothing to a user of this program.
+  return spawn(findBrowser(), args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: false });
+}

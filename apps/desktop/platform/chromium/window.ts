@@ -1,0 +1,200 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { describeError, killTree, parseJson } from '#common';
+import type { HostWindow, WindowOptions } from '../host-platform.ts';
+import { connectDebugger, type Debugger } from './debugger.ts';
+import { type HostMessage, handOver, type PageMessage, pageScripts } from './page-line.ts';
+
+/** A window of a browser, and its page as this program reaches it. */
+export interface BrowserWindow extends HostWindow {
+  /** Name and version of the browser. */
+  version: string;
+  /** Runs a function beside the page, where the page can't see it. */
+  // biome-ignore lint/suspicious/noExplicitAny: what a function takes and gives is known where it is written
+  run(act: (...values: any[]) => unknown, ...values: unknown[]): Promise<any>;
+  end(): Promise<void>;
+}
+
+/** The world beside the page, and the function there that reaches this program. */
+const WORLD = 'tarnelloHost';
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+const END_LIMIT_MS = 3000;
+/** A browser that breaks down sooner would do so again and again. */
+const YOUNG_MS = 10_000;
+
+type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** Takes over the window that a browser has just opened, and shows the page there. */
+export async function driveWindow(browser: ChildProcess, options: WindowOptions): Promise<BrowserWindow> {
+  const debug = connectDebugger(browser);
+  const { targetId, sessionId } = await attach(browser, debug);
+  const page = (method: string, params?: object) => debug.ask(method, params, sessionId);
+  const line = openLine(debug, sessionId, options);
+  refuseWindows(debug, targetId, options);
+  watchEnd(browser, debug, targetId, options);
+  const scripts = pageScripts(WORLD);
+  await Promise.all([
+    page('Page.enable'),
+    page('Runtime.enable'),
+    page('Runtime.addBinding', { name: WORLD, executionContextName: WORLD }),
+    page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+    page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.beside, worldName: WORLD }),
+    page('Target.setAutoAttach', AUTO_ATTACH),
+    // What this program does for the client's pages needs no question to the user.
+    ...['notifications', 'clipboard-write'].map((name) =>
+      debug.ask('Browser.setPermission', {
+        permission: { name },
+        setting: 'granted',
+        origin: new URL(options.url).origin,
+      }),
+    ),
+  ]);
+  const window: BrowserWindow = {
+    version: (await debug.ask('Browser.getVersion')).product.replace('/', ' '),
+    ...windowStates(debug, targetId, page, line.run),
+    load: async (url) => void (await page('Page.navigate', { url })),
+    reload: () => page('Page.reload'),
+    send: (channel, payload) => line.tell({ channel, payload }),
+    run: line.run,
+    async end() {
+      if (browser.exitCode !== null || browser.signalCode !== null) return;
+      const ended = once(browser, 'exit');
+      debug.ask('Browser.close').catch(() => {});
+      const timer = setTimeout(killTree, END_LIMIT_MS, browser);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+  await window.load(options.url);
+  return window;
+}
+
+declare const document: { visibilityState: string; hasFocus(): boolean };
+
+/** The page with which the browser began. */
+async function attach(browser: ChildProcess, debug: Debugger): Promise<{ targetId: string; sessionId: string }> {
+  const created = new Promise<string>((resolve, reject) => {
+    browser.once('error', reject).once('exit', () => reject(new Error('浏览器没有打开窗口')));
+    debug.hear(({ method, params }) => {
+      if (method === 'Target.targetCreated') resolve(params.targetInfo.targetId);
+    });
+  });
+  const discover = debug.ask('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+  const [targetId] = await Promise.all([created, discover]);
+  const { sessionId } = await debug.ask('Target.attachToTarget', { targetId, flatten: true });
+  return { targetId, sessionId };
+}
+
+/** Carries the calls of the page, and what this program tells it. */
+function openLine(debug: Debugger, sessionId: string, options: WindowOptions) {
+  let world = 0; // beside the page that shows now
+  let isNew = true;
+  const evaluate = (message: HostMessage, contextId: number) => {
+    const call = { expression: handOver(WORLD, message), contextId };
+    debug.ask('Runtime.evaluate', call, sessionId).catch(() => {}); // the page has gone
+  };
+  debug.hear(({ method, params, sessionId: from }) => {
+    if (method !== 'Runtime.bindingCalled' || from !== sessionId) return;
+    const { payload, executionContextId: asker } = params;
+    const message = parseJson(payload) as PageMessage;
+    if (message.channel) return void answer(message, options, (reply) => evaluate(reply, asker));
+    world = asker;
+    // Nobody shall go back to the empty page with which the browser began.
+    if (isNew && !/^(data|about):/.test(message.url)) {
+      isNew = false;
+      debug.ask('Page.resetNavigationHistory', {}, sessionId).catch(() => {});
+    }
+  });
+  return {
+    tell: (message: HostMessage) => evaluate(message, world),
+    async run(act: (...values: never[]) => unknown, ...values: unknown[]) {
+      const { result, exceptionDetails } = await debug.ask(
+        'Runtime.callFunctionOn',
+        {
+          functionDeclaration: String(act),
+          arguments: values.map((value) => ({ value })),
+          executionContextId: world,
+          awaitPromise: true,
+          returnByValue: true,
+          userGesture: true,
+        },
+        sessionId,
+      );
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+  };
+}
+
+async function answer(
+  { id, channel = '', payload, url }: PageMessage,
+  { onCall }: WindowOptions,
+  reply: (message: HostMessage) => void,
+): Promise<void> {
+  try {
+    const result = await onCall(channel, payload, url);
+    if (id !== undefined) reply({ id, answer: result });
+  } catch (fault) {
+    if (id !== undefined) reply({ id, fault: describeError(fault) });
+  }
+}
+
+/** Closes every further window at once. Pages in frames ask for them too, and some frames are pages of their own here. */
+function refuseWindows(debug: Debugger, own: string, { onNewWindow }: WindowOptions): void {
+  debug.hear(({ method, params, sessionId }) => {
+    if (method === 'Page.windowOpen') onNewWindow(params.url);
+    if (method === 'Target.targetCreated' && params.targetInfo.targetId !== own) {
+      debug.ask('Target.closeTarget', { targetId: params.targetInfo.targetId }).catch(() => {});
+    }
+    if (method === 'Target.attachedToTarget' && sessionId) {
+      debug.ask('Page.enable', {}, params.sessionId).catch(() => {});
+      debug.ask('Target.setAutoAttach', AUTO_ATTACH, params.sessionId).catch(() => {});
+    }
+  });
+}
+
+function watchEnd(browser: ChildProcess, debug: Debugger, own: string, options: WindowOptions): void {
+  const since = Date.now();
+  let closed = false;
+  debug.hear(({ method, params }) => {
+    if (method !== 'Target.targetDestroyed' || params.targetId !== own) return;
+    closed = true;
+    options.onClosed();
+  });
+  browser.once('exit', () => {
+    if (closed) return;
+    if (Date.now() - since < YOUNG_MS) options.onClosed();
+    else options.onLost();
+  });
+}
+
+function windowStates(
+  debug: Debugger,
+  targetId: string,
+  page: (method: string) => Promise<unknown>,
+  run: BrowserWindow['run'],
+) {
+  const current = async (): Promise<{ windowId: number; bounds: { windowState: WindowState } }> =>
+    debug.ask('Browser.getWindowForTarget', { targetId });
+  const become = async (windowState: WindowState) => {
+    const { windowId, bounds } = await current();
+    const { windowState: before } = bounds;
+    // Some changes go by way of the usual state. The others don't, or a window would forget that it was maximised.
+    const detour = before === 'fullscreen' || (before === 'minimized' && windowState === 'maximized');
+    for (const step of new Set<WindowState>(detour ? ['normal', windowState] : [windowState])) {
+      await debug.ask('Browser.setWindowBounds', { windowId, bounds: { windowState: step } });
+    }
+  };
+  const is = async (windowState: WindowState) => (await current()).bounds.windowState === windowState;
+  return {
+    async show() {
+      if (await is('minimized')) await become('normal');
+      await page('Page.bringToFront');
+    },
+    hide: () => become('minimized'),
+    minimize: () => become('minimized'),
+    toggleMaximize: async () => become((await is('maximized')) ? 'normal' : 'maximized'),
+    isInFront: async () =>
+      !(await is('minimized')) && run(() => document.visibilityState === 'visible' && document.hasFocus()),
+  };
+}

@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { connect, createServer } from 'node:net';
+import os from 'node:os';
+import path from 'node:path';
+import { keepFileLock } from '#common';
+
+/**
+ * Makes this process the only one over a folder until it ends. False when another one is; that one is told that somebody
+ * tried.
+ */
+export async function claimFolder(folder: string, onSecondStart: () => void): Promise<boolean> {
+  const door = doorOf(folder);
+  if (!keepFileLock(path.join(folder, 'instance'))) {
+    await knock(door);
+    return false;
+  }
+  if (process.platform !== 'win32') fs.rmSync(door, { force: true }); // of a process that was killed
+  const server = createServer((visitor) => {
+    visitor.on('error', () => {}).destroy();
+    onSecondStart();
+  });
+  server.on('error', () => {}); // further starts still end; only nobody hears of them
+  server.listen(door).unref();
+  return true;
+}
+
+function knock(door: string): Promise<void> {
+  return new Promise((resolve) => {
+    connect(door)
+      .on('error', () => {})
+      .on('close', () => resolve());
+  });
+}
+
+/** Where the running program hears of others. Its own folder may lie too deep for the name of a socket. */
+function doorOf(folder: string): string {
+  const name = `tarnello-${createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16)}`;
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : path.join(os.tmpdir(), `${name}.sock`);
+}

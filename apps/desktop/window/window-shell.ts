@@ -1,0 +1,29 @@
+import type { HostPlatform, HostWindow, WindowOptions } from '../platform/host-platform.ts';
+import type { HostSettings } from '../start/settings.ts';
+
+/** What the window and its surroundings need of the program. */
+export interface ShellOptions {
+  platform: HostPlatform;
+  settings: Pick<HostSettings, 'gatewayPort' | 'pagesPort' | 'entry' | 'userDataDir'>;
+  appVersion(): string;
+  log(...words: unknown[]): void;
+  onCall: WindowOptions['onCall'];
+  isQuitting(): boolean;
+  quit(): void;
+}
+
+/** The one window, the icon beside the clock, and how many results the user hasn't seen yet. */
+export interface WindowShell {
+  /** Null before it was created and after it was closed. */
+  readonly window: HostWindow | null;
+  createTray(): void;
+  createWindow(): Promise<void>;
+  /** Brings the window to the front, or creates it. */
+  showWindow(): Promise<void>;
+  /** Shows a page of the client in the window. */
+  openView(view: string): Promise<void>;
+  /** A task has ended while nobody looked. */
+  countResult(): void;
+  markAllRead(): void;
+  refreshTrayTip(): void;
+}
