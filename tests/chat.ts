@@ -9,13 +9,17 @@ import { openChatStore } from '../services/mock/src/store/index.ts';
 import { startGateway, type TestGateway } from './gateway.ts';
 import { until } from './support.ts';
 
-/** A gateway whose agent asks a scripted model. */
-export async function startChat(t: TestContext): Promise<{ gateway: TestGateway; model: ScriptedModel }> {
+/** A gateway whose agent asks a scripted model; `env` comes on top of its settings. */
+export async function startChat(
+  t: TestContext,
+  env: Record<string, string> = {},
+): Promise<{ gateway: TestGateway; model: ScriptedModel }> {
   const model = await startModel(t);
   const gateway = await startGateway(t, {
     DEEPSEEK_API_KEY: 'test-key',
     DEEPSEEK_BASE_URL: model.url,
     DAVUDOV_DSH_BIN: path.join(codeRoot, 'apps/agent/main.mjs'),
+    ...env,
   });
   return { gateway, model };
 }

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ChatEvent } from '#contracts/chat';
 import type { TurnEvent, TurnResult } from '#contracts/turns';
 import { devKeyFor } from '#dataauth';
+import { servicesConfig } from '#profile';
 import { askStream, type TurnOptions } from '#runtime';
 import type { ChatJob } from '../../chat-jobs.ts';
 import type { TurnOutcomes } from './outcomes.ts';
@@ -45,8 +46,10 @@ export async function askAgent(
   return askUnlessCancelled(job, options);
 }
 
-/** With this key the turn's tools reach the data of its app. */
+/** With this key the turn's tools reach the data of its app. A data service knows only keys that it issued itself. */
 export async function dataKeyFor(appId: string): Promise<string> {
+  const { configured, data } = servicesConfig();
+  if (configured) return data.apiKey;
   return process.env.DATA_API_KEY || (await devKeyFor(appId)) || '';
 }
 
