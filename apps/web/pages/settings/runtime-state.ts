@@ -1,0 +1,48 @@
+import { html } from 'lit';
+import type { ChatHealth } from '#contracts/chat';
+import { facts, mount, pageState } from '#kit';
+import { $ } from '../client/index.ts';
+import { chatHealth } from '../data/chat.ts';
+import { modelList } from '../data/models.ts';
+
+const state = { health: undefined as ChatHealth | undefined, model: '…', failed: false };
+let redraw = () => {};
+
+export function startRuntimeState(): void {
+  redraw = mount($('statusKv'), draw);
+  void loadRuntimeState();
+}
+
+export async function loadRuntimeState(): Promise<void> {
+  const asked = modelList(); // slower: the gateway asks the model's vendor
+  const { ok, data } = await chatHealth();
+  state.failed = !ok;
+  if (ok) state.health = data;
+  redraw();
+  $('badge').textContent = ok ? `已连接 · ${new Date().toLocaleTimeString('zh-CN')}` : '本机服务未响应';
+  $('badge').className = `tag ${ok ? 'ok' : 'bad'}`;
+  state.model = (await asked).data?.current ?? '';
+  redraw();
+}
+
+function draw() {
+  if (!state.health && state.failed) {
+    return pageState({
+      state: 'failed',
+      text: '本机服务未响应',
+      more: '确认客户端已启动，再重试。',
+      act: loadRuntimeState,
+    });
+  }
+  if (!state.health) return pageState({ state: 'loading' });
+  const { runtime, dshBundled, dshSource, apiKeyConfigured, tools } = state.health;
+  return facts([
+    ['运行时', `${runtime || '—'} · ${dshBundled ? '随包' : dshSource || '—'}`],
+    [
+      '模型密钥',
+      apiKeyConfigured ? html`<span class="said ok">已配置</span>` : html`<span class="said bad">未配置</span>`,
+    ],
+    ['工具', `${tools.length} 个（${tools.join('、')}）`],
+    ['当前模型', state.model],
+  ]);
+}
