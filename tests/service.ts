@@ -117,6 +117,9 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
   }
   return {
     output,
+    pid: child.pid!,
+    /** Its exit code, once it has ended; null when it was killed. */
+    exited,
     /** The first line that matches; fails when the program ends before it. */
     line: (pattern: RegExp) =>
       new Promise<RegExpExecArray>((resolve, reject) => {

@@ -63,7 +63,7 @@ async function startBrowser(): Promise<Browser> {
 }
 
 /** The browser and the libraries and font that it needs come packed with the npm package; once unpacked they stay. */
-async function unpackedBrowser(): Promise<string> {
+export async function unpackedBrowser(): Promise<string> {
   const files = path.join(path.dirname(createRequire(import.meta.url).resolve('@sparticuz/chromium')), '../bin');
   const { version } = JSON.parse(fs.readFileSync(path.join(files, '../package.json'), 'utf8'));
   const home = path.join(os.tmpdir(), `tarnello-chromium-${version}-${os.userInfo().uid}`);

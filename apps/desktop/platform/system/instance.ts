@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import { connect, createServer } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
-import { keepFileLock } from '#common';
+import { keepFileLock, sha256 } from '#common';
 
 /**
  * Makes this process the only one over a folder until it ends. False when another one is; that one is told that somebody
@@ -33,8 +32,12 @@ function knock(door: string): Promise<void> {
   });
 }
 
-/** Where the running program hears of others. Its own folder may lie too deep for the name of a socket. */
+const LONGEST_DOOR = 100;
+
+/** Where the running program hears of others: in its own folder, unless that lies too deep for the name of a socket. */
 function doorOf(folder: string): string {
-  const name = `tarnello-${createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16)}`;
+  const inside = path.join(folder, 'instance.sock');
+  if (process.platform !== 'win32' && Buffer.byteLength(inside) < LONGEST_DOOR) return inside;
+  const name = `tarnello-${sha256(path.resolve(folder)).slice(0, 16)}`;
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : path.join(os.tmpdir(), `${name}.sock`);
 }

@@ -47,7 +47,7 @@ function machinePlaces(): string[] {
 /** The program that runs the agent runtime and the tool servers. */
 export function resolveNode(): string {
   if (process.env.DAVUDOV_NODE) return process.env.DAVUDOV_NODE;
-  const bundled = installPath('runtime', 'node.exe');
+  const bundled = installPath('runtime', process.platform === 'win32' ? 'node.exe' : 'node');
   return fs.existsSync(bundled) ? bundled : process.execPath;
 }
 

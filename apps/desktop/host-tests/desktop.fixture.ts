@@ -1,0 +1,77 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import type { TestContext } from 'node:test';
+import { chromium, type Page } from 'playwright-core';
+import { codeRoot, readLines } from '#common';
+import { unpackedBrowser } from '#tests/browser/browser';
+import { startProgram } from '#tests/service';
+import { freePort, tempDir, until } from '#tests/support';
+
+/** The desktop program as a user starts it, in a browser that needs no screen. */
+export interface Desktop {
+  folder: string;
+  userData: string;
+  gateway: string;
+  pages: string;
+  /** The only running program, or a further start of it. */
+  start(...args: string[]): ReturnType<typeof startProgram>;
+  /** The page in its window. */
+  page(): Promise<Page>;
+  /** How the program called the system's own programs, as `zenity` and `xdg-open`. */
+  calls(): { name: string; args: string[] }[];
+}
+
+export async function desktopOf(t: TestContext, env: Record<string, string> = {}): Promise<Desktop> {
+  const folder = tempDir(t);
+  const userData = path.join(folder, 'user');
+  const [gatewayPort, pagesPort, browserPort] = [await freePort(), await freePort(), await freePort()];
+  const bin = path.join(folder, 'bin');
+  fs.mkdirSync(bin);
+  const script = (name: string, text: string) =>
+    fs.writeFileSync(path.join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  const home = await unpackedBrowser();
+  const flags = `--headless --no-sandbox --remote-debugging-port=${browserPort}`;
+  script(
+    'browser',
+    `export LD_LIBRARY_PATH='${home}/al2023/lib' FONTCONFIG_FILE='${home}/fonts.conf'
+exec '${home}/chromium' ${flags} "$@" about:blank`,
+  );
+  const note = path.join(import.meta.dirname, 'system-program.fixture.ts');
+  for (const name of ['zenity', 'xdg-open', 'dbus-send']) {
+    script(name, `exec '${process.execPath}' '${note}' '${folder}' ${name} "$@"`);
+  }
+  const settings = {
+    PATH: `${bin}:${process.env.PATH}`,
+    HOME: folder,
+    TMPDIR: folder,
+    DAVUDOV_BROWSER: path.join(bin, 'browser'),
+    DAVUDOV_INSTALL_DIR: path.join(folder, 'install'),
+    DAVUDOV_USERDATA: userData,
+    DAVUDOV_MOCK_PORT: String(gatewayPort),
+    DAVUDOV_WEB_PORT: String(pagesPort),
+    ...env,
+  };
+  return {
+    folder,
+    userData,
+    gateway: `http://127.0.0.1:${gatewayPort}`,
+    pages: `http://127.0.0.1:${pagesPort}`,
+    start(...args) {
+      const program = startProgram(path.join(codeRoot, 'apps/desktop/main.ts'), settings, codeRoot, args);
+      t.after(program.kill);
+      return program;
+    },
+    async page() {
+      const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${browserPort}`).catch(() => null);
+      const browser = await until('the window', connect);
+      t.after(() => browser.close());
+      return until('the page', () =>
+        browser
+          .contexts()[0]
+          ?.pages()
+          .find((page) => page.url().startsWith('http')),
+      );
+    },
+    calls: () => readLines(path.join(folder, 'calls.jsonl')),
+  };
+}
