@@ -14,6 +14,11 @@ export interface EngineDouble {
   writes(): EngineRequest[];
   /** While set, every request is answered with this status and a page that is no JSON. */
   failing: number;
+  /**
+   * Asked before each reply, which waits for what it gives: a promise makes a device slow, a status makes it fail as
+   * `failing` does, and a record stands for the whole reply.
+   */
+  interfere?(request: EngineRequest): unknown;
 }
 
 export interface EngineRequest {
@@ -24,16 +29,33 @@ export interface EngineRequest {
 
 export const DEFAULT_DEVICE = 'S0101ST-DUV-01-02';
 
-export async function startEngine(t: TestContext, { device = DEFAULT_DEVICE } = {}): Promise<EngineDouble> {
+interface EngineOptions {
+  device?: string;
+  /** The whole tree, in place of the small station. */
+  projects?: object[];
+  /** See `ListenerOptions`. */
+  complete?: boolean;
+}
+
+export async function startEngine(t: TestContext, options: EngineOptions = {}): Promise<EngineDouble> {
+  const { device = DEFAULT_DEVICE, ...rest } = options;
   const requests: EngineRequest[] = [];
   const writes = () => requests.filter(({ path }) => path.endsWith('/engine/properties/set'));
   const engine: EngineDouble = { url: '', requests, writes, failing: 0 };
-  const answer = engineListener(device, (request) => requests.push(request));
+  const onRequest = (request: EngineRequest) => {
+    requests.push(request);
+    return engine.interfere?.(request);
+  };
+  const answer = engineListener(device, { ...rest, onRequest });
   engine.url = await serve(t, (req, res) => {
-    if (engine.failing) res.writeHead(engine.failing, { 'content-type': 'text/html' }).end('<h1>engine failed</h1>');
+    if (engine.failing) fail(res, engine.failing);
     else answer(req, res);
   });
   return engine;
+}
+
+function fail(res: ServerResponse, status: number): void {
+  res.writeHead(status, { 'content-type': 'text/html' }).end('<h1>engine failed</h1>');
 }
 
 export interface EnginePump {
@@ -42,14 +64,29 @@ export interface EnginePump {
   online: boolean;
 }
 
+interface ListenerOptions {
+  projects?: object[];
+  /**
+   * Also what some engines leave out: the names of values, their quality, the device beside its state, and the run
+   * status of the collector that feeds the engine.
+   */
+  complete?: boolean;
+  onRequest?(request: EngineRequest): unknown;
+}
+
 /** Answers the engine's operations with the same data whatever device is asked for. */
 export function engineListener(
   pumps: EnginePump[] | string = DEFAULT_DEVICE,
-  onRequest?: (request: EngineRequest) => void,
+  { projects, complete = false, onRequest }: ListenerOptions = {},
 ): RequestListener {
-  const payloads = stationOf(typeof pumps === 'string' ? usualPumps(pumps) : pumps);
+  const devices = typeof pumps === 'string' ? usualPumps(pumps) : pumps;
+  const payloads = stationOf(devices);
+  if (projects) payloads['/engine/catalog'] = { projects };
+  if (complete) Object.assign(payloads, completed(payloads, devices[0]?.code));
   return (req, res) => {
-    answer(req, res, payloads, onRequest).catch(() => res.destroy());
+    if (complete && req.method === 'GET' && req.url === '/Collector/GetRunStatus')
+      replyJson(res, 200, collectorStatus());
+    else answer(req, res, payloads, onRequest).catch(() => res.destroy());
   };
 }
 
@@ -57,14 +94,16 @@ async function answer(
   req: IncomingMessage,
   res: ServerResponse,
   payloads: Record<string, object>,
-  onRequest?: (request: EngineRequest) => void,
+  onRequest?: ListenerOptions['onRequest'],
 ): Promise<void> {
   const path = (req.url ?? '/').split('?')[0]!;
   if (req.method !== 'POST') return replyJson(res, 405, { code: 405, message: 'method_not_allowed' });
   const read = await readJsonBody(req);
   if (!read.ok) return replyJson(res, 400, { code: 400, message: 'invalid_json' });
   const body = isRecord(read.value) ? read.value : {};
-  onRequest?.({ path, token: req.headers['x-duv-token'] as string | undefined, body });
+  const instead = await onRequest?.({ path, token: req.headers['x-duv-token'] as string | undefined, body });
+  if (typeof instead === 'number') return fail(res, instead);
+  if (isRecord(instead)) return replyJson(res, 200, instead);
   if (!body.msgId) return replyJson(res, 200, { code: 0, errorCode: 1001, errorMessage: 'msgId_required' });
   const operation = Object.keys(payloads).find((ending) => path.endsWith(ending));
   if (!operation) return replyJson(res, 404, { code: 404, message: `no_route: ${path}` });
@@ -94,6 +133,37 @@ function stationOf(devices: EnginePump[]): Record<string, object> {
     '/engine/device/operation/query': { state: { running: true, mode: 'auto' } },
     '/engine/properties/set': { accepted: 1, executed: false },
   };
+}
+
+function completed(payloads: Record<string, object>, first = ''): Record<string, object> {
+  const properties = PROPERTIES.map((property) => ({
+    ...property,
+    quality: { code: 'good' },
+    ...(property.valueType === 'bool' && { enumItems: namesOf(property.code as string) }),
+  }));
+  return {
+    '/engine/properties': { deviceProperties: [{ properties }] },
+    '/engine/device/operation/query': {
+      ...payloads['/engine/device/operation/query'],
+      device: { code: first },
+    },
+  };
+}
+
+function namesOf(code: string): object[] {
+  const [off, on] =
+    code === 'ControlModeStatus' ? ['手动', '自动'] : code.includes('Fault') ? ['正常', '故障'] : ['停止', '运行'];
+  return [
+    { value: 0, name: off },
+    { value: 1, name: on },
+  ];
+}
+
+/** Its heartbeat is the local time, as `2026-01-31 08:05:09 042`. */
+function collectorStatus(): object {
+  const now = new Date();
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString();
+  return { engineStatus: { lastTime: local.slice(0, 23).replace(/[T.]/g, ' ') } };
 }
 
 const ATTRIBUTES = [
