@@ -58,7 +58,10 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
 
   async function catalog({ force = false } = {}): Promise<EngineDevice[]> {
     if (known && !force && performance.now() - known.at < catalogTtlMs) return known.devices;
-    const devices = flattenCatalog(await post('/engine/catalog'));
+    const devices = devicesIn(await post('/engine/catalog'), ({ online, deviceModel }) => ({
+      online: Boolean(online),
+      deviceModel: (deviceModel as string | undefined) ?? null,
+    }));
     known = { at: performance.now(), devices };
     return devices;
   }
@@ -111,14 +114,21 @@ function identityOf({ projectCode, locationCode, systemCode, subSystemCode, devi
 
 const LEVELS = ['project', 'location', 'system', 'subSystem', 'device'];
 
-/** The catalogue comes as a tree; each device is given the codes and names of all that stands above it. */
-function flattenCatalog(node: Fields, depth = 0, names: Fields = {}): EngineDevice[] {
-  const level = LEVELS[depth];
-  if (!level)
-    return [{ ...names, online: Boolean(node.online), deviceModel: node.deviceModel ?? null } as EngineDevice];
-  return recordsIn(node[`${level}s`]).flatMap((child) =>
-    flattenCatalog(child, depth + 1, { ...names, [`${level}Code`]: child.code, [`${level}Name`]: child.name }),
-  );
+export type DevicePlace = Omit<EngineDevice, 'online' | 'deviceModel'>;
+
+/**
+ * The catalogue comes as a tree; each device is given the codes and names of all that stands above it, and of its own
+ * fields what `own` takes.
+ */
+export function devicesIn<Own extends object>(catalog: Fields, own: (device: Fields) => Own): (DevicePlace & Own)[] {
+  const walk = (node: Fields, depth: number, names: Fields): (DevicePlace & Own)[] => {
+    const level = LEVELS[depth];
+    if (!level) return [{ ...(names as unknown as DevicePlace), ...own(node) }];
+    return recordsIn(node[`${level}s`]).flatMap((child) =>
+      walk(child, depth + 1, { ...names, [`${level}Code`]: child.code, [`${level}Name`]: child.name }),
+    );
+  };
+  return walk(catalog, 0, {});
 }
 
 function propertyOf(raw: Fields): EngineProperty {

@@ -2,7 +2,13 @@ export * from './approvals.ts';
 export { type AuditSink, type CallRecord, summarizeParams } from './audit-trail.ts';
 export type { CallContext } from './authorize.ts';
 export { approveTicket, carryOut, closeTicket, rejectTicket } from './decide-approval.ts';
-export { createEngineClient, type EngineClient, type EngineClientOptions } from './engine-client.ts';
+export {
+  createEngineClient,
+  type DevicePlace,
+  devicesIn,
+  type EngineClient,
+  type EngineClientOptions,
+} from './engine-client.ts';
 export {
   AUTHZ_STATUS,
   AuthzError,

@@ -1,0 +1,130 @@
+import { devicesIn } from '#capability';
+import { asRecord, describeError, recordsIn, textOf } from '#common';
+import type { DeviceProperty, RealDevice } from '#contracts/catalog';
+import { engineBase } from '#protocol';
+import type { RouteError } from '#server';
+import { businessFault, engineChannel, inParallel } from './engine.ts';
+import { countSetting } from './settings.ts';
+
+type Fields = Record<string, unknown>;
+
+const ask = engineChannel('qz', 8000);
+
+/** Whether the engine answers, and how much it has. */
+export async function engineHealth() {
+  const { ok, json } = await ask('/engine/catalog');
+  const { errorCode = null } = asRecord(json);
+  const devices = realDevices(json);
+  return {
+    engine: engineBase(),
+    reachable: ok && errorCode === 0,
+    errorCode,
+    devices: devices.length,
+    onlineDevices: devices.filter(({ online }) => online).length,
+    ts: Date.now(),
+  };
+}
+
+/** All devices, with their values unless those aren't wanted. A device that doesn't answer spoils only its own. */
+export async function listDevices(withValues: boolean) {
+  const { ok, status, json } = await ask('/engine/catalog');
+  if (!ok) return refused(5001, `engine_unreachable: ${status}`);
+  const fault = businessFault(json);
+  if (fault) return refused(5001, `engine_refused: ${textOf(asRecord(json).errorMessage) || fault}`);
+  const devices: (RealDevice & { properties: DeviceProperty[] })[] = realDevices(json).map((device) => ({
+    ...device,
+    properties: [],
+  }));
+  if (withValues) {
+    await inParallel(devices, countSetting('REAL_PROPS_CONCURRENCY', 8), async (device, index) => {
+      devices[index] = { ...device, ...(await valuesOf(device)) };
+    });
+  }
+  return { engine: engineBase(), count: devices.length, devices, ts: Date.now() };
+}
+
+/** Everything that the engine says of one device, also in its own words. */
+export async function deviceModel(deviceCode: string) {
+  const device = await findDevice(deviceCode);
+  if (!device) return refused(4404, 'device_not_found');
+  const place = placeOf(device);
+  const replies = await Promise.all(
+    ['/engine/properties', '/engine/attributes', '/engine/service', '/engine/device/operation/query'].map((path) =>
+      ask(path, place).then(({ json = null }) => json as Fields | null),
+    ),
+  );
+  const [values, attributes, services, operation] = replies.map(asRecord) as [Fields, Fields, Fields, Fields];
+  const properties = propertiesIn(values);
+  const attributeGroups = recordsIn(attributes.deviceAttributes);
+  const serviceGroups = recordsIn(services.deviceService);
+  return {
+    device: {
+      ...{ ...place, name: device.deviceName, online: device.online, source: 'engine', engine: engineBase() },
+      modelCode: textOf(asRecord(device.deviceModel).code),
+    },
+    summary: {
+      properties: properties.length,
+      goodQuality: properties.filter(({ quality }) => quality === 'good').length,
+      readWrite: properties.filter(({ readWriteFlag }) => String(readWriteFlag).includes('write')).length,
+      services: serviceGroups.flatMap((group) => recordsIn(group.services ?? group.service)).length,
+      attributes: attributeGroups.flatMap((group) => recordsIn(group.attributes)).length,
+      errorCodes: named(replies.map((reply) => asRecord(reply).errorCode)),
+    },
+    properties,
+    attributes: attributeGroups,
+    services: serviceGroups,
+    operation: operation.device ? { device: operation.device, state: operation.state } : null,
+    raw: named(replies),
+  };
+}
+
+export async function deviceValues(deviceCode: string) {
+  const device = await findDevice(deviceCode);
+  if (!device) return refused(4404, 'device_not_found');
+  const { json } = await ask('/engine/properties', placeOf(device));
+  const { errorCode = null } = asRecord(json);
+  return { deviceCode, errorCode, properties: propertiesIn(json), ts: Date.now() };
+}
+
+function refused(code: number, message: string): RouteError {
+  return { __error: { code, message } };
+}
+
+function named<T>([properties, attributes, service, operation]: T[]) {
+  return { properties, attributes, service, operation };
+}
+
+async function valuesOf(device: RealDevice) {
+  try {
+    const { json } = await ask('/engine/properties', placeOf(device));
+    const { errorCode = null } = asRecord(json);
+    return { properties: propertiesIn(json), errorCode };
+  } catch (error) {
+    return { properties: [], errorCode: null, error: describeError(error) };
+  }
+}
+
+async function findDevice(deviceCode: string): Promise<RealDevice | undefined> {
+  const { json } = await ask('/engine/catalog', { deviceCode });
+  return realDevices(json).find((device) => device.deviceCode === deviceCode);
+}
+
+function realDevices(catalog: unknown): RealDevice[] {
+  return devicesIn(asRecord(catalog), ({ online, deviceModel = null }) => ({ online: Boolean(online), deviceModel }));
+}
+
+/** The engine knows a device only by its whole place. */
+function placeOf({ projectCode, locationCode, systemCode, subSystemCode, deviceCode }: RealDevice) {
+  return { projectCode, locationCode, systemCode, subSystemCode, deviceCode };
+}
+
+function propertiesIn(reply: unknown): DeviceProperty[] {
+  return recordsIn(asRecord(reply).deviceProperties)
+    .flatMap((group) => recordsIn(group.properties))
+    .map(({ code, name, description, value, valueType, unit, readWriteFlag, occurredAtMs, displayOrder, ...more }) => {
+      const told = { code, name, description, value, valueType, unit, readWriteFlag, occurredAtMs, displayOrder };
+      const quality = textOf(asRecord(more.quality).code);
+      return { ...told, enumItems: recordsIn(more.enumItems), quality } as DeviceProperty;
+    })
+    .sort((a, b) => (Number(a.displayOrder) || 0) - (Number(b.displayOrder) || 0));
+}
