@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { codeRoot } from '#common';
 import { closeChatStore, openChatStore } from '../../services/mock/src/store/index.ts';
 import { modelScript } from '../doubles/model.ts';
 import { freePort, until } from '../support.ts';
@@ -220,6 +222,20 @@ test('every view has its address, its place in the navigation and a word when it
   await page.keyboard.type('sett');
   await page.keyboard.press('Enter');
   await framed(page, 'settings.html?embed=1');
+});
+
+test('the user guide tells of the pages that are there', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('help.html'));
+  await page.waitForLoadState('networkidle');
+  const sections = await page
+    .locator('[data-page]')
+    .evaluateAll((all) => all.map((section) => [section.getAttribute('data-page')!, section.textContent]));
+  assert.ok(sections.length > 0);
+  for (const [name, text] of sections) {
+    const there = fs.existsSync(path.join(codeRoot, 'apps/web/public', name!));
+    assert.equal(text!.includes('还没有开放'), !there, name);
+  }
 });
 
 test('menus and the palette give the focus back to what the user was writing', async (t) => {
