@@ -149,4 +149,5 @@ test('scopes as text', () => {
   const some = { system: 'BAS', deviceType: 'pump', dataDomains: ['runStatus', 'level'] };
   assert.equal(describeScopes([everything, some]), '*/* [*] read；BAS/pump [runStatus,level] read');
   assert.equal(describeScopes(null), '');
+  assert.equal(describeScopes([null, { dataDomains: 'level' }] as unknown as DataScope[]), '*/* [] read');
 });

@@ -1,4 +1,4 @@
-import { isAbsent, isRecord, textOf } from '#common';
+import { isAbsent, recordsIn, textOf } from '#common';
 import { catalogDomains } from '#contracts/data-domains';
 import type { DataGrant, DataScope, ResolvedDevice, ScopeCheck } from '#contracts/dataauth';
 import { KNOWN_NAMES, resolveDevice } from './devices.ts';
@@ -70,13 +70,15 @@ export function scopeCoverage(
   dataScopes: DataScope[] = [],
   needed: DataScope[] = [],
 ): { ok: boolean; uncovered: DataScope[] } {
+  const granted: DataScope[] = recordsIn(dataScopes);
   const uncovered = needed.filter((need) => {
-    if (!need.system) return false;
+    if (!need?.system) return false;
     const device = { system: need.system, deviceType: need.deviceType || '*' };
-    const domains = need.dataDomains?.length ? catalogDomains(need.dataDomains) : ['*'];
+    const named = domainsOf(need);
+    const domains = named.length > 0 ? catalogDomains(named) : ['*'];
     const access = need.access === 'write' ? 'write' : 'read';
     return !together(
-      dataScopes.filter((scope) => coversDevice(scope, device) && coversAccess(scope, access)),
+      granted.filter((scope) => coversDevice(scope, device) && coversAccess(scope, access)),
       domains,
     );
   });
@@ -85,8 +87,8 @@ export function scopeCoverage(
 
 /** One line for people, such as `BAS/pump [runStatus,level] read`. */
 export function describeScopes(dataScopes?: DataScope[] | null): string {
-  return (dataScopes ?? [])
-    .map((scope) => {
+  return recordsIn(dataScopes)
+    .map((scope: DataScope) => {
       const { system, deviceType, access } = scope;
       return `${system || '*'}/${deviceType || '*'} [${domainsOf(scope).join(',')}] ${access || 'read'}`;
     })
@@ -102,8 +104,7 @@ const domainsFor = (capabilityId: string) =>
 
 const accessFor = (capabilityId: string) => (capabilityId === 'device.set_property' ? 'write' : 'read');
 
-const scopesOf = (grant: Pick<DataGrant, 'dataScopes'> | null | undefined) =>
-  Array.isArray(grant?.dataScopes) ? grant.dataScopes.filter((scope): boolean => isRecord(scope)) : [];
+const scopesOf = (grant: Pick<DataGrant, 'dataScopes'> | null | undefined): DataScope[] => recordsIn(grant?.dataScopes);
 
 const isForAnyDevice = ({ system, deviceType }: DataScope) => isAny(system) && isAny(deviceType);
 

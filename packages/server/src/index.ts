@@ -10,6 +10,7 @@ export {
 } from './bodies.ts';
 export { type Answer, answer, type Envelope, type Refused } from './envelope.ts';
 export { contentType, requestedRange, sendFile } from './files.ts';
+export { endOnSignal, outliveFaults } from './lifetime.ts';
 export { type Asker, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
 export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';
@@ -31,7 +32,6 @@ export {
 export {
   createService,
   type Exchange,
-  endOnSignal,
   finishRawRoute,
   type Listening,
   type Service,

@@ -242,13 +242,3 @@ async function listen(handle: Service['handle'], place: { host?: string; port: n
     });
   return { port: taken, url: `http://${host.includes(':') ? `[${host}]` : host}:${taken}`, stop };
 }
-
-/** Ends the process in order when it is told to: stops listening, then leaves with code 0. */
-export function endOnSignal(running: Listening, onSignal: (signal: string) => void | Promise<void> = () => {}): void {
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.once(signal, async () => {
-      await Promise.allSettled([onSignal(signal), running.stop()]);
-      process.exit(0);
-    });
-  }
-}

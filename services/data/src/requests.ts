@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { AuditLog } from '#audit';
-import { asRecord, newId, numberOf, Refusal, textOf } from '#common';
+import { asRecord, newId, numberOf, Refusal, recordsIn, textOf } from '#common';
 import { DATA_DOMAINS } from '#contracts/data-domains';
 import type { DataRequest } from '#contracts/data-service';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
@@ -96,8 +96,10 @@ function extendedGrant(standing: DataGrant | null, request: DataRequest, created
   const { appId, envId, system } = request;
   const dataDomains = domainsIn(request.category);
   const isReplaced = (scope: DataScope) =>
-    scope.system === system && dataDomains.some((domain) => scope.dataDomains?.includes(domain));
-  const kept = (standing?.dataScopes ?? []).filter((scope) => !isReplaced(scope));
+    scope.system === system &&
+    Array.isArray(scope.dataDomains) &&
+    dataDomains.some((domain) => scope.dataDomains!.includes(domain));
+  const kept = recordsIn(standing?.dataScopes).filter((scope) => !isReplaced(scope));
   return {
     grantId: standing?.grantId ?? newId('g_', 8),
     appId,

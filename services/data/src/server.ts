@@ -1,5 +1,6 @@
 import { describeError, keepFileLock } from '#common';
-import { endOnSignal } from '#server';
+import { endOnSignal, outliveFaults } from '#server';
+import { loadBuiltinConnectors } from './connectors/builtin.ts';
 import { createDataService } from './service.ts';
 import { readSettings } from './settings.ts';
 
@@ -12,11 +13,13 @@ const { audit } = service.parts;
 if (keepFileLock(auditFile)) audit.enterNoted();
 else console.warn(`[data/audit] 已有另一个数据资产服务在写 ${auditFile}：审计记录会互相打断，请停掉其中一个`);
 audit.load();
+await loadBuiltinConnectors();
 
 const running = await service.listen({ host, port }).catch((error) => {
   console.error(`[data] 监听失败 ${host}:${port} — ${describeError(error)}`);
   process.exit(1);
 });
+outliveFaults('davudov-data');
 endOnSignal(running, (signal) => console.log(`[davudov-data] 收到 ${signal}，退出`));
 
 const administration = settings.adminToken ? '已开启' : '关闭（未配 DATA_ADMIN_TOKEN）';

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { describeError, installPath, installRoot, keepFileLock } from '#common';
 import { servicesConfig } from '#profile';
 import { sweepPatchFiles } from '#runtime';
-import type { RouteTable } from '#server';
+import { outliveFaults, type RouteTable } from '#server';
 import { loopbackAllowed } from './auth.ts';
 import { listCutOff } from './chat/cut-off.ts';
 import { storeInterrupted } from './chat/turn/record.ts';
@@ -30,7 +30,7 @@ async function startGateway(): Promise<void> {
     console.error(`[davudov-mock] ${describeError(error)}`);
     process.exit(1);
   });
-  outliveFaults();
+  outliveFaults('davudov-mock');
   // The agent's tools, started from here, call back to where the gateway really listens.
   process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${listening.port}`;
   announce(host, listening.port, role, gateway.table);
@@ -40,13 +40,6 @@ async function startGateway(): Promise<void> {
 function claimInstall(): void {
   if (keepFileLock(installPath('var', 'gateway'))) getAuditLog().enterNoted();
   else console.warn(`[davudov-mock] 已有另一个网关在使用 ${installRoot()}：审计记录会互相打断，请停掉其中一个`);
-}
-
-/** What one request or one task leaves uncaught must not end the turns of all others. */
-function outliveFaults(): void {
-  for (const event of ['uncaughtException', 'unhandledRejection']) {
-    process.on(event, (fault) => console.error('[davudov-mock] 未处理的异常：', fault));
-  }
 }
 
 function announce(host: string, port: number, role: string, table: RouteTable): void {
