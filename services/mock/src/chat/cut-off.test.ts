@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { MessageStatus } from '#contracts/sessions';
+import type { MessageStatus, SessionListRow } from '#contracts/sessions';
 import { read, startChat, storedMessages } from '#tests/chat';
 import { modelScript } from '#tests/doubles/model';
 import { tempDir } from '#tests/support';
@@ -66,10 +66,20 @@ test('an orderly stop keeps what the running turns have said, and the question t
   assert.deepEqual([answer!.text, answer!.status, answer!.error], ['一半', 'failed', INTERRUPTED_TEXT]);
 
   const again = await gateway.restart();
-  const { sessions } = (await again.get('/sessions')).body.data;
-  const listed = sessions.map(({ title, userCount }: Record<string, unknown>) => [title, userCount]);
-  assert.deepEqual(listed.sort(), [
-    ['水泵', 1],
-    ['风机', 1],
-  ]);
+  const listed = async () => {
+    const { sessions } = (await again.get('/sessions')).body.data;
+    return sessions.sort((a: SessionListRow, b: SessionListRow) => a.title.localeCompare(b.title, 'zh'));
+  };
+  const counts = (rows: SessionListRow[]) => rows.map(({ title, userCount }) => `${title} ${userCount}`);
+  const before = await listed();
+  assert.deepEqual(counts(before), ['风机 1', '水泵 1']);
+  // The agent never heard of this session: its question goes along to the one that the next turn begins.
+  const next = read(again, '/chat/stream', {
+    message: modelScript('转了'),
+    userText: '风机呢',
+    sessionId: before[0].id,
+  });
+  await next.see('done');
+  await next.ended;
+  assert.deepEqual(counts(await listed()), ['风机 2', '水泵 1']);
 });

@@ -36,6 +36,7 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
   const dir = textOf(options.dir);
   const alreadyDone = store.getMeta(DONE) !== '';
   const lastRun = importDone(store);
+  const at = timeOf(options.now); // what begins while this runs belongs to the next one
   const result = { dir, scanned: 0, imported: 0, skipped: 0, messages: 0, newMessages: 0, alreadyDone };
   if (!dir || !fs.existsSync(dir)) return result;
   for (const folder of sessionFolders(dir)) {
@@ -59,7 +60,7 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
     result.imported++;
   }
   const { imported, messages } = result;
-  store.setMeta(DONE, JSON.stringify({ at: timeOf(options.now), dir, imported, messages }));
+  store.setMeta(DONE, JSON.stringify({ at, dir, imported, messages }));
   return result;
 }
 
@@ -71,7 +72,7 @@ function isNoChat({ isSubagent, messages, createdAt }: ImportedSession, lastRun:
   return isSubagent || (messages.length === 0 && lastRun > 0 && createdAt > lastRun);
 }
 
-/** When the last import ended; 0 when there was none. */
+/** When the last import was made; 0 when there was none. */
 export function importDone(store: StoreBackend): number {
   return numberOf(asRecord(parseJson(store.getMeta(DONE))).at) || 0;
 }

@@ -138,10 +138,11 @@ async function addMessages(store: ChatStore, turn: Turn, record: TurnRecord): Pr
 async function enterSession(store: ChatStore, turn: Turn, record: TurnRecord, id: string): Promise<void> {
   if (!id || id.startsWith(PENDING_PREFIX)) return;
   if (id !== record.writeAs) {
-    // The agent runtime may have lost the session that was asked for: what was said there earlier stays there.
-    if (record.writeAs === turn.sessionId) {
+    // The agent runtime may have lost the session that was asked for: what was answered there stays there.
+    const isLost = record.writeAs === turn.sessionId;
+    if (isLost) await moveGoal(turn.sessionId, id);
+    if (isLost && (await hasAnswers(store, turn.sessionId))) {
       await store.moveMessages([record.questionId, record.assistantRowId], id);
-      await moveGoal(turn.sessionId, id);
     } else await store.moveSession(record.writeAs, id);
     Object.assign(record, { writeAs: id, listed: false });
   }
@@ -149,6 +150,12 @@ async function enterSession(store: ChatStore, turn: Turn, record: TurnRecord, id
   const { title, appId, mode } = turn;
   await store.upsertSession({ id, title, appId, mode, cwd: readWorkspaceDir(), at: record.persistAt });
   record.listed = true;
+}
+
+/** A session whose every turn was cut off before the agent spoke goes on under its new id as a whole. */
+async function hasAnswers(store: ChatStore, sessionId: string): Promise<boolean> {
+  const messages = await store.getMessages(sessionId, { newest: true });
+  return messages.some(({ role, text }) => role === 'assistant' && text !== '');
 }
 
 function storedAnswer(turn: Turn, answer: string): string {
