@@ -2,6 +2,7 @@ import { type AuditLog, createAuditLog } from '#audit';
 import { type CapabilityService, createCapabilityService } from '#capability';
 import type { ConnectorDriver } from '#contracts/connectors';
 import { type AccessLog, createAccessLog } from './access-log.ts';
+import { getDriver } from './connectors/drivers.ts';
 import { createGates, type Gates } from './identity.ts';
 import type { Settings } from './settings.ts';
 
@@ -30,7 +31,7 @@ export function createParts(settings: Settings): Parts {
     capabilities: createCapabilityService({ capabilityFile, audit, authz }),
     audit,
     accessLog: createAccessLog(settings.accessLog, warn('access'), rotate),
-    getDriver: () => null,
+    getDriver: (connectorId) => getDriver(connectorId)?.driver ?? null,
     startedAt: Date.now(),
   };
 }

@@ -4,6 +4,7 @@ import { aboutRoutes } from './about.ts';
 import { approvalRoutes } from './approvals.ts';
 import { capabilityRoutes } from './capabilities.ts';
 import { catalogRoutes } from './catalog.ts';
+import { connectorDriverRoutes } from './connector-drivers.ts';
 import { connectorRoutes } from './connectors.ts';
 import { grantRoutes } from './grants.ts';
 import { keyRoutes } from './keys.ts';
@@ -25,6 +26,7 @@ export function ownRoutes(parts: Parts): RouteSpec[] {
     capabilityRoutes,
     grantRoutes,
     approvalRoutes,
+    connectorDriverRoutes,
     logRoutes,
     managedCatalogRoutes,
   ];
