@@ -40,7 +40,8 @@ if (!stopping) greet();
 function readOptions(): { demo: boolean } {
   try {
     const { values } = parseArgs({ options: { demo: { type: 'boolean', default: false } } });
-    return values;
+    // Without the two dashes before it, npm takes the option for its own and says so in a variable only.
+    return { demo: values.demo || process.env.npm_config_demo === 'true' };
   } catch (error) {
     return refuse(`${describeError(error)}\nnpm start -- --demo starts the demonstration.`);
   }
