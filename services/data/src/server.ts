@@ -9,9 +9,7 @@ const { host, port, auditFile, allowedOrigins } = settings;
 const service = createDataService(settings);
 const { audit } = service.parts;
 
-// Two services over one audit log would each go on with the other's chain, and it would look forged.
-if (keepFileLock(auditFile)) audit.enterNoted();
-else console.warn(`[data/audit] 已有另一个数据资产服务在写 ${auditFile}：审计记录会互相打断，请停掉其中一个`);
+claimLog();
 audit.load();
 await loadBuiltinConnectors();
 
@@ -30,3 +28,13 @@ for (const line of [
   `管理面=${administration}  允许跨源=${allowedOrigins.join(',') || '无'}`,
 ])
   console.log(`[davudov-data] ${line}`);
+
+/** Two services over one audit log would each go on with the other's chain, and it would look forged. */
+function claimLog(): void {
+  try {
+    if (keepFileLock(auditFile)) audit.enterNoted();
+    else console.warn(`[data/audit] 已有另一个数据资产服务在写 ${auditFile}：审计记录会互相打断，请停掉其中一个`);
+  } catch (error) {
+    console.warn(`[data/audit] 审计日志不可写（服务照常启动）: ${describeError(error)}`);
+  }
+}
