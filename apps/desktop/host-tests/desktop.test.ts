@@ -51,6 +51,64 @@ test('nothing stays behind when the client is killed, and the next start works',
   assert.equal(page.url(), `${desktop.pages}/shell.html`);
 });
 
+test('a service that does not come up is named, and the window opens all the same', async (t) => {
+  const desktop = await desktopOf(t, { DAVUDOV_MOCK_PORT: '70000' });
+  const client = desktop.start('--hidden');
+  await client.line(/以隐藏模式启动/);
+  const [{ name, args } = assert.fail('no box')] = desktop.calls();
+  const port = new URL(desktop.pages).port;
+  const text = `本地服务未就绪（mock=false web=true）。\n请检查端口 70000/${port} 是否被占用。`;
+  assert.deepEqual(
+    [name, ...args],
+    ['zenity', '--error', '--no-markup', '--title=Tarnello 启动失败', `--text=${text}`],
+  );
+  const page = await desktop.page();
+  const browser = await page.context().newCDPSession(page);
+  assert.equal((await browser.send('Browser.getWindowForTarget')).bounds.windowState, 'minimized');
+  assert.equal(await client.stop(), 0);
+});
+
+test('a finished task is told while nobody looks, and a click on the notice leads to it', async (t) => {
+  const desktop = await desktopOf(t);
+  desktop.start();
+  const page = await desktop.page();
+  const browser = await page.context().newCDPSession(page);
+  const isWindow = (state: string) =>
+    until(`the ${state} window`, async () => {
+      return (await browser.send('Browser.getWindowForTarget')).bounds.windowState === state;
+    });
+  // In place of the system's notices, which a machine without a screen has not: one that is clicked at once.
+  const beside = new Promise<number>((resolve) => {
+    browser.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === 'tarnelloHost' && context.auxData?.frameId) resolve(context.id);
+    });
+  });
+  await browser.send('Runtime.enable');
+  const notice = `Notification = class {
+    static permission = 'granted';
+    constructor(title, { body }) {
+      document.title = title + ' | ' + body;
+      setTimeout(() => this.onclick());
+    }
+  }`;
+  await browser.send('Runtime.evaluate', { expression: notice, contextId: await beside });
+
+  const opened = page.evaluate(() => new Promise((resolve) => void davudovShell.notify.onOpen(resolve)));
+  const report = { title: '查水位', sessionId: 'session-1', ok: false, stopped: false };
+  await page.evaluate((task) => davudovShell.notify.done(task), { ...report, sessionId: 'seen' });
+  await page.evaluate(() => davudovShell.windowControls.minimize());
+  await isWindow('minimized');
+  await page.evaluate((task) => davudovShell.notify.done(task), report);
+  assert.equal(await opened, 'session-1');
+  assert.equal(await page.title(), 'Tarnello | 任务失败：查水位');
+  await isWindow('normal');
+
+  await page.evaluate(() => davudovShell.windowControls.minimize());
+  await isWindow('minimized');
+  assert.equal(await desktop.start().exited, 0, 'a second start');
+  await isWindow('normal');
+});
+
 test('pages reach the desk through their window, and only from its top', async (t) => {
   const desktop = await desktopOf(t);
   desktop.start();
