@@ -15,6 +15,8 @@ const KEY_SOURCES: Record<string, string> = {
 const field = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id);
 
 let mounted = false;
+/** The form shows what is stored. */
+let filled = false;
 
 /** Puts the card into the page's `modelCard` and fills it. False on a page that has no place for it. */
 export function initModelCard(): boolean {
@@ -35,6 +37,7 @@ async function refill(wanted: (id: string) => boolean): Promise<void> {
   const [models, settings] = await Promise.all([modelList(), runtimeSettings()]);
   if (models.error || settings.error) throw new Error(UNREACHABLE);
   const now: Partial<RuntimeSettings> = settings.data ?? {};
+  filled = true;
   const values = {
     providerSel: now.provider || 'deepseek-official',
     baseUrl: now.baseUrl || '',
@@ -82,14 +85,15 @@ function showKey({ hasApiKey, maskedKey, keySource = '' as KeyView['keySource'] 
 
 async function saveRuntimeCfg(): Promise<void> {
   const apiKey = field('apiKey').value.trim();
-  const reply = await saveRuntimeSettings({
+  const form = {
     provider: field('providerSel').value,
     model: field('modelSel').value,
     baseUrl: field('baseUrl').value.trim(),
     stallSeconds: Number(field('stallSec').value) || 120,
     retries: Number(field('retries').value) || 3,
-    ...(apiKey && { apiKey }),
-  });
+  };
+  // Somebody may be quicker than the gateway: what the form has not shown yet must not be emptied.
+  const reply = await saveRuntimeSettings({ ...(filled && form), ...(apiKey && { apiKey }) });
   if (reply.status !== 200) return say('cfgMsg', failed('保存', reply), 'bad');
   field('apiKey').value = '';
   changed('已保存，下一次对话生效');

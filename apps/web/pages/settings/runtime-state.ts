@@ -13,6 +13,11 @@ export function startRuntimeState(): void {
   void loadRuntimeState();
 }
 
+/** Whether the gateway has answered since the page was opened. */
+export function hasConnected(): boolean {
+  return state.health !== undefined;
+}
+
 export async function loadRuntimeState(): Promise<void> {
   const asked = modelList(); // slower: the gateway asks the model's vendor
   const { ok, data } = await chatHealth();
@@ -27,12 +32,8 @@ export async function loadRuntimeState(): Promise<void> {
 
 function draw() {
   if (!state.health && state.failed) {
-    return pageState({
-      state: 'failed',
-      text: '本机服务未响应',
-      more: '确认客户端已启动，再重试。',
-      act: loadRuntimeState,
-    });
+    const text = '本机服务未响应';
+    return pageState({ state: 'failed', text, more: '确认客户端已启动，再重试。', act: () => location.reload() });
   }
   if (!state.health) return pageState({ state: 'loading' });
   const { runtime, dshBundled, dshSource, apiKeyConfigured, tools } = state.health;

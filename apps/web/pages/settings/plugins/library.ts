@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import type { PluginSummary } from '#contracts/plugins';
-import { mount } from '#kit';
+import { mount, pageState } from '#kit';
 import { $, failed, showDamage } from '../../client/index.ts';
 import { pluginLibrary, switchPlugin } from '../../data/plugins.ts';
 import { ask } from './ask.ts';
@@ -9,6 +9,8 @@ import { pluginCards } from './plugin-card.ts';
 
 const state = {
   plugins: undefined as PluginSummary[] | undefined,
+  /** Why there is no list. */
+  fault: '',
   /** Switches whose change is on its way, with where they stand. */
   wanted: new Map<string, boolean>(),
   /** All of them are being switched. */
@@ -18,7 +20,7 @@ let redraw = () => {};
 
 /** The plugins that take part in a turn. */
 export function startPlugins(): void {
-  redraw = mount($('pluginList'), () => pluginCards(state.plugins, state.wanted, toggle));
+  redraw = mount($('pluginList'), draw);
   $('plugEnableAll').addEventListener('click', () => bulk(true, (plugin) => !plugin.enabled));
   $('plugDisableAll').addEventListener('click', () =>
     bulk(false, (plugin) => plugin.enabled && plugin.kind === 'tool'),
@@ -28,10 +30,19 @@ export function startPlugins(): void {
 
 export async function loadPlugins(): Promise<void> {
   const reply = await pluginLibrary();
-  if (!reply.ok) return tell(failed('读插件清单', reply), 'bad');
-  state.plugins = reply.data.items;
-  showDamage('plugDamage', reply.data.damage);
+  state.fault = reply.ok ? '' : failed('读插件清单', reply);
+  if (reply.ok) {
+    state.plugins = reply.data.items;
+    showDamage('plugDamage', reply.data.damage);
+  } else {
+    tell(state.fault, 'bad');
+  }
   redraw();
+}
+
+function draw(): unknown {
+  if (!state.plugins && state.fault) return pageState({ state: 'failed', text: state.fault, act: loadPlugins });
+  return pluginCards(state.plugins, state.wanted, toggle);
 }
 
 async function toggle(plugin: PluginSummary, enabled: boolean): Promise<void> {
@@ -67,8 +78,8 @@ function askForWrites(title: string): Promise<boolean> {
 
 /** Switches many, one after another; one that fails doesn't stop the others. */
 async function bulk(enabled: boolean, isMeant: (plugin: PluginSummary) => boolean): Promise<void> {
-  if (state.busy) return;
-  const targets = (state.plugins ?? []).filter(isMeant);
+  if (state.busy || !state.plugins) return;
+  const targets = state.plugins.filter(isMeant);
   if (!targets.length) return tell('没有需要变更的插件', '');
   state.busy = true;
   const left: string[] = [];

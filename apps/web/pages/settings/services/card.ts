@@ -92,6 +92,7 @@ function filledIn(): ProfileForm {
 }
 
 async function save(): Promise<void> {
+  if (!view) return loadServices(); // what was never shown must not be emptied
   const { environmentId, data, center, env } = filledIn();
   const [apiKey, token] = SECRETS.map(typed);
   const profile = field('svcProfile').value;
