@@ -58,7 +58,8 @@ function openMenu(): void {
 /** The market's back office signs in by itself: it gets an address and nothing else. */
 async function openMarketConsole(): Promise<void> {
   const services = await serviceSettings();
-  const base = withoutSlash(services.data?.center.base ?? '');
+  if (!services.ok) return toast(t('本地服务未响应'));
+  const base = withoutSlash(services.data.center.base);
   if (!base) return toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
   const address = new URL(`${base}/market/console/`, location.href).href;
   const bridge = desktopBridge();
