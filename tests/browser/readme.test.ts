@@ -30,7 +30,7 @@ test('the README leads from the start to a level that was read and a write that 
   const shell = await freshCheckout(t);
   const started = shell(START);
   const [address] = await started.says(/http:\S+shell\.html/);
-  const page = await openPage(t, new URL('/', address).href);
+  const page = await openPage(t, address!);
   await page.getByText('演示 · 设备是模拟的').waitFor();
   const inside = page.frameLocator('#frame');
   const ask = async (question: string) => {
