@@ -3,6 +3,8 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { readLines } from '#common';
 import type { AccessLogEntry } from '#contracts/data-service';
+import { engineListener } from '#tests/doubles/engine';
+import { serve } from '#tests/support';
 import { admin, PUMP, startData } from './data-service.fixture.ts';
 
 const READ = '/data/v1/capabilities/device.get_properties/invoke';
@@ -121,4 +123,23 @@ test('a write is approved over HTTP, carried out once, and found in the audit', 
     [502, 'execute_failed', { approvalId: failing.split('/').at(-1) }],
   );
   assert.equal((await service.get('/data/v1/approvals/stats', admin)).body.data.byStatus.approved, 1);
+});
+
+test('a service that is killed in the middle of a write says so when it is back', async (t) => {
+  const answer = engineListener(PUMP);
+  const arrived = Promise.withResolvers<void>();
+  const engine = await serve(t, (req, res) => (req.url!.endsWith('/set') ? arrived.resolve() : answer(req, res)));
+  const service = await startData(t, { ENGINE_BASE: engine });
+  const { app } = await service.issue('operator-desk', { dataScopes: [{ dataDomains: ['control'], access: 'write' }] });
+  const held = await service.send('POST', '/data/v1/capabilities/device.set_property/invoke', WRITE, app);
+  const { approvalId } = held.body.data;
+  const approval = service.send('POST', `/data/v1/approvals/${approvalId}/approve`, {}, admin).catch(() => null);
+  await arrived.promise;
+  await service.kill();
+  await approval;
+  await service.restart();
+  const [record] = (await service.get('/data/v1/audit', admin)).body.data.records;
+  assert.deepEqual([record.approvalId, record.outcome, record.reason], [approvalId, 'error', 'interrupted']);
+  const again = await service.send('POST', `/data/v1/approvals/${approvalId}/approve`, {}, admin);
+  assert.deepEqual([again.status, again.body.reason], [409, 'not_pending']);
 });
