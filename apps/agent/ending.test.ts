@@ -50,3 +50,17 @@ test('a run ends with whoever started it, and with it all that it started', asyn
     fs.rmSync(file);
   }
 });
+
+test('a run to which nobody listens any more leaves nothing behind, however early', async (t) => {
+  const { start } = await agentBench(t);
+  const { child, ended } = start([[{ hang: true }]], { patch: serverRow('eyes', { FIXTURE_STAYS: '1' }) });
+  child.stdout!.destroy();
+  await ended;
+  await until('the end of its process group', () => {
+    try {
+      return !process.kill(-child.pid!, 0);
+    } catch {
+      return true;
+    }
+  });
+});

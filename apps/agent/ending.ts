@@ -24,15 +24,20 @@ export function watchOverEnd(): void {
   const starter = process.ppid;
   const look = () => {
     // a process whose starter died gets another one, though not on Windows
-    if (process.ppid === starter && isAlive(starter)) return;
-    fulfil();
-    try {
-      process.kill(-process.pid, 'SIGKILL'); // nobody else is left to end what the tool servers started
-    } catch {
-      process.exit(1); // it has no process group of its own
-    }
+    if (process.ppid !== starter || !isAlive(starter)) endAll();
   };
   setInterval(look, LOOK_EVERY_MS).unref();
+  process.stdout.on('error', endAll); // nobody listens any more
+}
+
+/** Nobody else is left to end what this process started, nor what that started. */
+function endAll(): void {
+  fulfil();
+  try {
+    process.kill(-process.pid, 'SIGKILL');
+  } catch {
+    process.exit(1); // it has no process group of its own
+  }
 }
 
 function fulfil(): void {
