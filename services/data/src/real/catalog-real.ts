@@ -4,8 +4,8 @@ import { asRecord, describeError, textOf } from '#common';
 import type { CatalogSummary } from '#contracts/catalog';
 import { withinTime } from '../time-limit.ts';
 import { engineChannel, strictly } from './engine.ts';
+import { numberSetting } from './limits.ts';
 import { countPoints, countsSoFar } from './points.ts';
-import { numberSetting } from './settings.ts';
 import { build, type CatalogDevice, emptySummary, type RealCatalog } from './summary.ts';
 
 export { emptySummary, type RealCatalog };

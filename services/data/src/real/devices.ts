@@ -4,7 +4,7 @@ import type { DeviceProperty, RealDevice } from '#contracts/catalog';
 import { engineBase } from '#protocol';
 import type { RouteError } from '#server';
 import { businessFault, engineChannel, inParallel } from './engine.ts';
-import { countSetting } from './settings.ts';
+import { countSetting } from './limits.ts';
 
 type Fields = Record<string, unknown>;
 

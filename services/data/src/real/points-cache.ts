@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { asRecord, describeError, installPath, isRecord, readJson, replaceFile } from '#common';
-import { countSetting, numberSetting } from './settings.ts';
+import { countSetting, numberSetting } from './limits.ts';
 
 /** What was counted on one device, and when, in milliseconds since 1970. */
 export interface CountedPoints {

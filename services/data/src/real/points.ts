@@ -2,8 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { DevicePlace } from '#capability';
 import { asRecord, isRecord, recordsIn } from '#common';
 import { type AskStrictly, inParallel } from './engine.ts';
+import { countSetting } from './limits.ts';
 import { cachedPoints, maxDevices, rememberPoints, saveCache } from './points-cache.ts';
-import { countSetting } from './settings.ts';
 
 /** How many points a device has, and how many of them are of good quality. */
 export interface PointCount {
