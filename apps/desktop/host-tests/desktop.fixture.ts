@@ -13,6 +13,8 @@ export interface Desktop {
   userData: string;
   gateway: string;
   pages: string;
+  /** The environment in which it is started. */
+  settings: Record<string, string>;
   /** The only running program, or a further start of it. */
   start(...args: string[]): ReturnType<typeof startProgram>;
   /** The page in its window. */
@@ -22,6 +24,8 @@ export interface Desktop {
 }
 
 export async function desktopOf(t: TestContext, env: Record<string, string> = {}): Promise<Desktop> {
+  const started: ReturnType<typeof startProgram>[] = [];
+  t.after(() => Promise.all(started.map((program) => program.kill()))); // before their folder goes
   const folder = tempDir(t);
   const userData = path.join(folder, 'user');
   const [gatewayPort, pagesPort, browserPort] = [await freePort(), await freePort(), await freePort()];
@@ -40,7 +44,7 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
   for (const name of ['zenity', 'xdg-open', 'dbus-send']) {
     script(name, `exec '${process.execPath}' '${note}' '${folder}' ${name} "$@"`);
   }
-  const settings = {
+  const settings: Record<string, string> = {
     PATH: `${bin}:${process.env.PATH}`,
     HOME: folder,
     TMPDIR: folder,
@@ -56,9 +60,10 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
     userData,
     gateway: `http://127.0.0.1:${gatewayPort}`,
     pages: `http://127.0.0.1:${pagesPort}`,
+    settings,
     start(...args) {
       const program = startProgram(path.join(codeRoot, 'apps/desktop/main.ts'), settings, codeRoot, args);
-      t.after(program.kill);
+      started.push(program);
       return program;
     },
     async page() {

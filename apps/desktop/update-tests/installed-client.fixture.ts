@@ -35,10 +35,19 @@ export interface InstalledClient {
   setups: string;
 }
 
-const PARTS = ['package.json', 'packages/common', 'packages/artifact', 'packages/runtime/src', 'apps/desktop'];
+/** What is installed of the project, and what a start of it runs. */
+export interface InstalledProgram {
+  parts: string[];
+  script: string;
+}
+
+const UPDATER: InstalledProgram = {
+  parts: ['package.json', 'packages/common', 'packages/artifact', 'packages/runtime/src', 'apps/desktop'],
+  script: 'apps/desktop/update-tests/client.fixture.ts',
+};
 
 /** `files` come with version 1.0.0, beside the program. */
-export function installClient(t: TestContext, files: Record<string, string>): InstalledClient {
+export function installClient(t: TestContext, files: Record<string, string>, program = UPDATER): InstalledClient {
   t.after(() => client.stop()); // before its folder goes
   const folder = tempDir(t);
   const [install, user, setups] = ['install', 'user', 'setups'].map((name) => path.join(folder, name)) as [
@@ -48,11 +57,11 @@ export function installClient(t: TestContext, files: Record<string, string>): In
   ];
   const app = path.join(install, 'resources', 'app');
   for (const place of [install, user, setups]) fs.mkdirSync(place);
-  writeProgram(app, '1.0.0', files);
+  writeProgram(app, program.parts, '1.0.0', files);
   for (const name of ['var', 'dsh-home']) write(path.join(app, name, 'mine.txt'), 'mine');
   const exe = path.join(install, 'DavudovTarnello.exe');
-  const script = '"$home/apps/desktop/update-tests/client.fixture.ts"';
-  write(exe, `#!/bin/sh\nhome="$(dirname "$0")/resources/app"\nexec "$home/runtime/node" ${script} "$@"\n`, 0o755);
+  const run = `exec "$home/runtime/node" "$home/${program.script}" "$@"`;
+  write(exe, `#!/bin/sh\nhome="$(dirname "$0")/resources/app"\n${run}\n`, 0o755);
 
   const client: InstalledClient = {
     install,
@@ -81,7 +90,7 @@ export function installClient(t: TestContext, files: Record<string, string>): In
       }
     },
     setup(version, more = {}) {
-      writeProgram(path.join(setups, version), version, { ...files, ...more });
+      writeProgram(path.join(setups, version), program.parts, version, { ...files, ...more });
       const run = `exec "${process.execPath}" "${path.join(setups, 'setup.ts')}" ${version} "$@"`;
       return Buffer.from(`MZ=stand-in\n${run}\n${'#'.repeat(400_000)}\n`);
     },
@@ -90,8 +99,12 @@ export function installClient(t: TestContext, files: Record<string, string>): In
   return client;
 }
 
-function writeProgram(root: string, version: string, files: Record<string, string>): void {
-  for (const name of PARTS) {
+function writeProgram(root: string, parts: string[], version: string, files: Record<string, string>): void {
+  for (const name of parts) {
+    if (name === 'node_modules') {
+      fs.symlinkSync(path.join(codeRoot, name), path.join(root, name)); // too large for a copy
+      continue;
+    }
     const filter = (source: string) => !source.endsWith('.test.ts');
     fs.cpSync(path.join(codeRoot, name), path.join(root, name), { recursive: true, filter });
   }
