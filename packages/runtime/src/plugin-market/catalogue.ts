@@ -38,9 +38,11 @@ const DOWNLOAD_MS = 15_000;
  */
 export async function fetchIndex({
   root,
-  fetchImpl = download,
+  timeoutMs = DOWNLOAD_MS,
+  fetchImpl = (url) => download(url, timeoutMs),
 }: {
   root: string;
+  timeoutMs?: number;
   fetchImpl?: (url: string) => Promise<Uint8Array>;
 }): Promise<FetchedIndex> {
   const { indexUrl, sigUrl } = marketConfig();
@@ -54,9 +56,9 @@ export async function fetchIndex({
   }
 }
 
-async function download(url: string): Promise<Uint8Array> {
+async function download(url: string, timeoutMs: number): Promise<Uint8Array> {
   if (!URL.canParse(url)) throw new Error('还没有配置插件市场地址');
-  return downloadBytes(url, { timeoutMs: DOWNLOAD_MS });
+  return downloadBytes(url, { timeoutMs });
 }
 
 function acceptIndex(root: string, bytes: Uint8Array, sig: string): FetchedIndex {

@@ -31,9 +31,12 @@ function refuse(reason: string, detail = ''): never {
   throw new Refusal(reason, undefined, { detail });
 }
 
+/** The settings page waits for six seconds; until then it can have the last catalogue that was fetched. */
+const BROWSE_MS = 4000;
+
 export async function browseMarket(): Promise<PluginMarketView> {
   const root = installRoot();
-  const { index, cached, fetchedAt } = await catalogue();
+  const { index, cached, fetchedAt } = await catalogue(BROWSE_MS);
   const installed = installedList({ root, index });
   return {
     updatedAt: textOf(index.updatedAt),
@@ -47,8 +50,8 @@ export async function browseMarket(): Promise<PluginMarketView> {
 }
 
 /** Without the catalogue nothing is even looked for, whatever is wrong with it. */
-async function catalogue() {
-  const found = await fetchIndex({ root: installRoot() });
+async function catalogue(timeoutMs?: number) {
+  const found = await fetchIndex({ root: installRoot(), timeoutMs });
   if (found.ok) return found;
   throw new Refusal('market_unavailable', found.error, { detail: found.detail });
 }
@@ -56,7 +59,7 @@ async function catalogue() {
 /** The installed plugins, with what the catalogue has newer when it can be had. */
 export async function installedPlugins(): Promise<InstalledPlugin[]> {
   const root = installRoot();
-  const found = await fetchIndex({ root });
+  const found = await fetchIndex({ root, timeoutMs: BROWSE_MS });
   return installedList({ root, index: found.ok ? found.index : undefined });
 }
 

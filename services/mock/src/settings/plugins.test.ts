@@ -208,8 +208,10 @@ test('a plugin that is not what the catalogue promises is not installed', async 
   assert.deepEqual(await ask('GET', 'index'), { status: 502, code: 4402, ...closed });
   assert.deepEqual(await ask('POST', 'install', { id: 'pumps' }), { status: 502, code: 4400, ...closed });
   assert.equal((await ask('GET', 'installed')).data.items.length, 5);
-  delete server.replies['GET /index.json'];
-  assert.equal((await ask('GET', 'index')).data.cached, true);
+  for (const gone of [{ status: 404 }, { hang: true }] as const) {
+    server.replies['GET /index.json'] = gone;
+    assert.equal((await ask('GET', 'index')).data.cached, true);
+  }
 });
 
 test('a package brought along as a file passes the same checks', async (t) => {
