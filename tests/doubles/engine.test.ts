@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { fetchJson } from '#common';
 import { startEngine } from './engine.ts';
 
 test('the engine’s double keeps to the engine’s rules', async (t) => {
@@ -21,4 +22,14 @@ test('the engine’s double keeps to the engine’s rules', async (t) => {
     const reply = await fetch(url + path, { method, body });
     assert.deepEqual([reply.status, await reply.json()], [status, expected]);
   }
+});
+
+test('on demand the double also sends what some engines leave out', async (t) => {
+  const { url } = await startEngine(t, { complete: true });
+  const body = { msgId: '1' };
+  const pump = (await fetchJson(`${url}/engine/properties`, { body })).json.deviceProperties[0].properties[1];
+  assert.deepEqual([pump.quality, pump.enumItems[1]], [{ code: 'good' }, { value: 1, name: '运行' }]);
+  assert.ok((await fetchJson(`${url}/engine/device/operation/query`, { body })).json.device);
+  const { json } = await fetchJson(`${url}/Collector/GetRunStatus`);
+  assert.match(json.engineStatus.lastTime, /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d \d{3}$/);
 });

@@ -108,7 +108,7 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
 }
 
 /** The engine knows a device only by its whole place. */
-function identityOf({ projectCode, locationCode, systemCode, subSystemCode, deviceCode }: EngineDevice) {
+export function identityOf({ projectCode, locationCode, systemCode, subSystemCode, deviceCode }: DevicePlace) {
   return { projectCode, locationCode, systemCode, subSystemCode, deviceCode };
 }
 

@@ -8,6 +8,7 @@ export {
   devicesIn,
   type EngineClient,
   type EngineClientOptions,
+  identityOf,
 } from './engine-client.ts';
 export {
   AUTHZ_STATUS,

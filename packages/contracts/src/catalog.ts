@@ -1,3 +1,4 @@
+import type { EngineDevice } from './capability.ts';
 import type { DATA_DOMAINS } from './data-domains.ts';
 
 /** Of a station and a system: data arrive, none do although they should, or the system doesn't concern the station. */
@@ -299,20 +300,8 @@ export interface CatalogSearch extends CatalogHead {
   total?: number;
 }
 
-/** A device as the IoT engine lists it. */
-export interface RealDevice {
-  projectCode: string;
-  projectName: string;
-  locationCode: string;
-  locationName: string;
-  systemCode: string;
-  systemName: string;
-  subSystemCode: string;
-  subSystemName: string;
-  deviceCode: string;
-  deviceName: string;
-  online: boolean;
-  /** As the engine describes it. */
+/** A device as the IoT engine lists it, with its model as the engine describes that. */
+export interface RealDevice extends Omit<EngineDevice, 'deviceModel'> {
   deviceModel: unknown;
 }
 

@@ -1,4 +1,4 @@
-import { devicesIn } from '#capability';
+import { devicesIn, identityOf } from '#capability';
 import { asRecord, describeError, recordsIn, textOf } from '#common';
 import type { DeviceProperty, RealDevice } from '#contracts/catalog';
 import { engineBase } from '#protocol';
@@ -47,7 +47,7 @@ export async function listDevices(withValues: boolean) {
 export async function deviceModel(deviceCode: string) {
   const device = await findDevice(deviceCode);
   if (!device) return refused(4404, 'device_not_found');
-  const place = placeOf(device);
+  const place = identityOf(device);
   const replies = await Promise.all(
     ['/engine/properties', '/engine/attributes', '/engine/service', '/engine/device/operation/query'].map((path) =>
       ask(path, place).then(({ json = null }) => json as Fields | null),
@@ -81,7 +81,7 @@ export async function deviceModel(deviceCode: string) {
 export async function deviceValues(deviceCode: string) {
   const device = await findDevice(deviceCode);
   if (!device) return refused(4404, 'device_not_found');
-  const { json } = await ask('/engine/properties', placeOf(device));
+  const { json } = await ask('/engine/properties', identityOf(device));
   const { errorCode = null } = asRecord(json);
   return { deviceCode, errorCode, properties: propertiesIn(json), ts: Date.now() };
 }
@@ -96,7 +96,7 @@ function named<T>([properties, attributes, service, operation]: T[]) {
 
 async function valuesOf(device: RealDevice) {
   try {
-    const { json } = await ask('/engine/properties', placeOf(device));
+    const { json } = await ask('/engine/properties', identityOf(device));
     const { errorCode = null } = asRecord(json);
     return { properties: propertiesIn(json), errorCode };
   } catch (error) {
@@ -111,11 +111,6 @@ async function findDevice(deviceCode: string): Promise<RealDevice | undefined> {
 
 function realDevices(catalog: unknown): RealDevice[] {
   return devicesIn(asRecord(catalog), ({ online, deviceModel = null }) => ({ online: Boolean(online), deviceModel }));
-}
-
-/** The engine knows a device only by its whole place. */
-function placeOf({ projectCode, locationCode, systemCode, subSystemCode, deviceCode }: RealDevice) {
-  return { projectCode, locationCode, systemCode, subSystemCode, deviceCode };
 }
 
 function propertiesIn(reply: unknown): DeviceProperty[] {

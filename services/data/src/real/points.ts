@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DevicePlace } from '#capability';
+import { type DevicePlace, identityOf } from '#capability';
 import { asRecord, isRecord, recordsIn } from '#common';
 import { type AskStrictly, inParallel } from './engine.ts';
 import { countSetting } from './limits.ts';
@@ -78,12 +78,10 @@ function lastCount(deviceCode: string): PointCount {
 }
 
 async function propertiesOf(device: DevicePlace, ask: AskStrictly): Promise<Record<string, unknown> | null> {
-  const { projectCode, locationCode, systemCode, subSystemCode, deviceCode } = device;
   const attempts = countSetting('REAL_PROPS_RETRIES', 2);
   for (let attempt = 1; attempt <= attempts; attempt++) {
     try {
-      const fields = { projectCode, locationCode, systemCode, subSystemCode, deviceCode };
-      const reply = await ask('/engine/properties', fields);
+      const reply = await ask('/engine/properties', identityOf(device));
       if (isRecord(reply)) return reply;
     } catch {
       if (attempt < attempts) await wait(PAUSE_MS * attempt);
