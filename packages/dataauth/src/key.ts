@@ -43,6 +43,11 @@ export function maskHash(hash: string): string {
   return `${hash.slice(0, 19)}…`;
 }
 
+/** A text for a log, without the keys and tokens that somebody may have put into it by mistake. */
+export function withoutKeys(text: string): string {
+  return text.replace(/(qzkey_[^_]*_[^_]*_|qztok_)[\w.-]+/g, '$1****');
+}
+
 export function newKeyId(): string {
   return newId('k_', 9);
 }

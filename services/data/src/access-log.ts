@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { cutPoints, journal, listRotated } from '#common';
 import type { AccessLogEntry } from '#contracts/data-service';
+import { withoutKeys } from '#dataauth';
 import { accessLog, type Exchange, type LogRotation } from '#server';
 import { EntranceRefusal } from './entrance.ts';
 import type { Gates } from './identity.ts';
@@ -47,8 +48,8 @@ export function entryFor({ req, res, url, startedAt, refusal }: Exchange, gates:
     ts: new Date(startedAt).toISOString(),
     reqId: randomUUID().slice(0, 8),
     method: req.method ?? '',
-    path: url.pathname,
-    query: url.search || null,
+    path: withoutKeys(url.pathname),
+    query: withoutKeys(url.search) || null,
     ip: req.socket.remoteAddress ?? null,
     ua: cutPoints(req.headers['user-agent'] ?? '', 120) || null,
     appId,

@@ -1,14 +1,14 @@
-import { type CapabilityService, carryOut, closeTicket } from '#capability';
+import { carryOut, closeTicket } from '#capability';
 import { Refusal } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
-import type { ConnectorDriver } from '#contracts/connectors';
+import type { Parts } from './parts.ts';
 
 const CONNECTOR = 'connector:';
 
 /** Carries out what has just been approved: once, by the capability or the connector that held it. */
 export function executeTicket(
   ticket: ApprovalTicket,
-  { capabilities, getDriver }: { capabilities: CapabilityService; getDriver(id: string): ConnectorDriver | null },
+  { capabilities, getDriver }: Pick<Parts, 'capabilities' | 'getDriver'>,
 ) {
   if (!ticket.capabilityId.startsWith(CONNECTOR)) return carryOut(ticket, () => capabilities.executeApproved(ticket));
   const [connectorId = '', ...rest] = ticket.capabilityId.slice(CONNECTOR.length).split(':');

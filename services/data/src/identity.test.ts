@@ -47,6 +47,7 @@ test('callers are known by a key or a token, and by nothing that they merely say
     const { status, body } = await service.get(ME, headers);
     assert.deepEqual([status, body.reason, body.detail.keyId], [403, 'key_revoked', keyId]);
   }
+  await service.get(`/data/v1/keys/${key}?token=${token}`, admin); // as somebody may who mistakes a key for its id
   const log = fs.readFileSync(path.join(service.folder, 'var/data/access.jsonl'), 'utf8') + service.output.join('\n');
   for (const secret of [key, token, admin['x-data-admin']]) assert.ok(!log.includes(secret));
 });

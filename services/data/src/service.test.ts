@@ -4,6 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { readLines } from '#common';
 import type { AccessLogEntry } from '#contracts/data-service';
+import { until } from '#tests/support';
 import { admin, startData } from './data-service.fixture.ts';
 import { readSettings } from './settings.ts';
 
@@ -39,7 +40,12 @@ test('pages of allowed origins may read replies, and no others', async (t) => {
   assert.deepEqual(await allowed('GET', '/none', 'https://a.example'), [404, 'https://a.example', 'origin']);
   assert.deepEqual(await allowed('GET', health, 'https://a.example.org'), [200, null, null]);
   assert.deepEqual(await allowed('GET', '/data/v1/audit/export', 'https://a.example'), [200, null, null]);
-  const logged = readLines<AccessLogEntry>(path.join(service.folder, 'var/data/access.jsonl'));
+  const file = path.join(service.folder, 'var/data/access.jsonl');
+  // The line of a request is written once its caller has the reply.
+  const logged = await until('four lines', () => {
+    const lines = readLines<AccessLogEntry>(file);
+    return lines.length >= 4 && lines;
+  });
   assert.deepEqual(
     logged.map(({ method, reason }) => [method, reason]),
     [
