@@ -1,5 +1,5 @@
 import { csvLine } from '#common';
-import type { CatalogGaps, GapGroup, GapRow } from '#contracts/catalog';
+import type { CatalogGaps, GapGroup, GapRow } from '#contracts/catalog-views';
 import { type CatalogSnapshot, headOf, nameOfLevel, nameOfSystem } from './snapshot.ts';
 
 const HOW_TO = '按该系统的北向接口/物联组件接入，接入后在目录登记并做 24h 连通验证';

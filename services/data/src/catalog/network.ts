@@ -1,3 +1,4 @@
+import type { NetworkNode } from '#contracts/catalog';
 import type {
   CatalogCoverage,
   CatalogHead,
@@ -5,8 +6,7 @@ import type {
   CatalogSearch,
   CatalogTreeNode,
   CellFigures,
-  NetworkNode,
-} from '#contracts/catalog';
+} from '#contracts/catalog-views';
 import type { RouteError } from '#server';
 import { type CatalogSnapshot, figuresOf, headOf, nameOfSystem, unknown } from './snapshot.ts';
 

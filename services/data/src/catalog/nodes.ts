@@ -1,4 +1,4 @@
-import type { CatalogSystemRow, SystemNode } from '#contracts/catalog';
+import type { CatalogSystemRow, SystemNode } from '#contracts/catalog-views';
 import { DATA_DOMAINS } from '#contracts/data-domains';
 import { catalogNodes } from '../connectors/registry.ts';
 import { type CatalogSnapshot, headOf } from './snapshot.ts';

@@ -1,14 +1,8 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { installPath } from '#common';
-import type {
-  CatalogCell,
-  CatalogHead,
-  CatalogScale,
-  CatalogSummary,
-  CellFigures,
-  NetworkNode,
-} from '#contracts/catalog';
+import type { CatalogCell, CatalogScale, CatalogSummary, NetworkNode } from '#contracts/catalog';
+import type { CatalogHead, CellFigures } from '#contracts/catalog-views';
 import type { RouteError } from '#server';
 import { realCatalog, rememberError } from '../real/catalog-real.ts';
 

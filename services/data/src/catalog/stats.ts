@@ -1,4 +1,5 @@
-import type { CatalogMetric, CatalogStats, CatalogSummary } from '#contracts/catalog';
+import type { CatalogSummary } from '#contracts/catalog';
+import type { CatalogMetric, CatalogStats } from '#contracts/catalog-views';
 import { type CatalogSnapshot, headOf, nameOfSystem, toOneDecimal } from './snapshot.ts';
 
 const NO_CELLS = { total: 0, connected: 0, missing: 0, na: 0 };

@@ -1,4 +1,5 @@
-import type { CatalogSystemDetail, CatalogSystemRow, CatalogSystems, SystemEntry } from '#contracts/catalog';
+import type { SystemEntry } from '#contracts/catalog';
+import type { CatalogSystemDetail, CatalogSystemRow, CatalogSystems } from '#contracts/catalog-views';
 import type { RouteError } from '#server';
 import { type CatalogSnapshot, figuresOf, headOf, nameOfLevel, unknown } from './snapshot.ts';
 

@@ -1,4 +1,4 @@
-import type { CatalogTimeline } from '#contracts/catalog';
+import type { CatalogTimeline } from '#contracts/catalog-views';
 import { type CatalogSnapshot, headOf } from './snapshot.ts';
 
 /** Each month's share of today's points. */
