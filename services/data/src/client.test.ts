@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { replaceFile } from '#common';
 import { read, startChat } from '#tests/chat';
 import { modelScript } from '#tests/doubles/model';
-import type { TestGateway } from '#tests/gateway';
+import { startGateway, type TestGateway } from '#tests/gateway';
 import { admin, PUMP, READ_ALL, startData } from './data-service.fixture.ts';
 
 const READ = { tool: 'device_get_properties', input: { deviceCode: PUMP } };
@@ -54,4 +55,24 @@ test('a client without a key makes itself none', async (t) => {
   const { gateway } = await startChat(t, { DATA_BASE: service.url, DATA_DIR: ledgers });
   assert.match((await toolResults(gateway, READ))[0]!, /unauthorized_app/);
   assert.equal(fs.existsSync(path.join(ledgers, 'keys.jsonl')), false);
+});
+
+test('a user asks for data in the client, and sees nobody else’s requests', async (t) => {
+  const service = await startData(t);
+  const { app } = await service.issue('desktop', { kind: 'dev', dataScopes: undefined });
+  const gateway = await startGateway(t, { DATA_BASE: service.url, DATA_APIKEY: app['x-data-api-key'] });
+  const signIn = (email: string) => {
+    const session = { user: { email }, token: `token-of-${email}`, at: Date.now() };
+    replaceFile(path.join(gateway.userData, 'state/market-session.json'), JSON.stringify(session));
+  };
+  signIn('li@x');
+  const wanted = { appId: 'pump-card', system: 'BAS', category: 'fault', purpose: '值守', days: 7 };
+  const filed = await gateway.send('POST', '/data-requests', { ...wanted, requester: 'boss@x' });
+  assert.deepEqual([filed.status, filed.body.data.requester, filed.body.data.status], [201, 'li@x', 'pending']);
+  const mine = async () => (await gateway.get('/data-requests/me')).body.data.requests;
+  assert.deepEqual(await mine(), [filed.body.data]);
+  await service.send('POST', `/data/v1/requests/${filed.body.data.id}/approve`, {}, admin);
+  assert.equal((await mine())[0].status, 'approved');
+  signIn('wu@x');
+  assert.deepEqual(await mine(), []);
 });
