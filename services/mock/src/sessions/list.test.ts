@@ -70,6 +70,19 @@ test('one list shows what the database, the session files and the index know', a
   );
 });
 
+test('a session that a killed turn left empty is no row until somebody speaks in it', async (t) => {
+  const { folder, store } = await start(t);
+  const dir = path.join(folder, 'dsh-home/sessions');
+  writeAgentFile(folder, id(1), { createdAt: 1000 });
+  await store.importDshSessions({ dir });
+  writeAgentFile(folder, id(2), { createdAt: Date.now() + 1 });
+  await store.importDshSessions({ dir });
+  const listed = async () => (await listSessions({})).sessions.map((row) => row.id);
+  assert.deepEqual(await listed(), [id(1)]);
+  writeAgentFile(folder, id(2), { createdAt: Date.now() }, '问');
+  assert.deepEqual(await listed(), [id(2), id(1)]);
+});
+
 test('sessions are found where the agent runtime was told to keep them', async (t) => {
   const { folder } = await start(t);
   writeAgentFile(path.join(folder, 'elsewhere'), id(1), {}, '问');

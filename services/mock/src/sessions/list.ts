@@ -1,7 +1,9 @@
+import path from 'node:path';
 import { countWithin, describeError } from '#common';
 import type { RunningState } from '#contracts/chat';
 import type { ChatFolder, SessionList, SessionListRow, SessionRow } from '#contracts/sessions';
 import { runningBySession } from '../chat-jobs.ts';
+import { importMark } from '../store/import.ts';
 import { type ChatStore, tryChatStore } from '../store/index.ts';
 import { type EngineSessionRow, scanDshSessions } from './agent-sessions.ts';
 import { UNTITLED } from './agent-summary.ts';
@@ -25,10 +27,9 @@ type Row = Omit<SessionListRow, 'running' | 'folderId'>;
 export async function listSessions(query: { limit?: string; q?: string }): Promise<SessionList> {
   const limit = countWithin(query.limit, USUAL_LIMIT, MAX_LIMIT);
   const wide = Math.max(limit, MIN_READ);
-  // A sub-agent's session belongs to the turn that dispatched it.
-  const found = (await scanDshSessions(wide)).filter((session) => !session.parentSession);
   const store = await tryChatStore('/sessions');
   const stored = await readStored(store, wide);
+  const found = await findChats(store, stored, wide);
   const folders = await readFolders(store);
 
   const deleted = readDeletedIds();
@@ -43,6 +44,18 @@ export async function listSessions(query: { limit?: string; q?: string }): Promi
     return { ...row, running: running.get(row.id) ?? null, folderId: known.has(folderId) ? folderId : '' };
   });
   return { count: sessions.length, workspace: readWorkspace(), hasRunning: running.size > 0, folders, sessions };
+}
+
+/** A sub-agent's session belongs to the turn that dispatched it, and one that a killed turn left empty is no chat. */
+async function findChats(store: ChatStore | null, stored: SessionRow[], limit: number): Promise<EngineSessionRow[]> {
+  const inStore = new Set(stored.map(({ id }) => id));
+  const chats: EngineSessionRow[] = [];
+  for (const session of await scanDshSessions(limit)) {
+    const isSilent = !session.userCount && !session.assistantCount && !inStore.has(session.id);
+    const passedOver = isSilent && (await store?.getMeta(importMark(path.basename(session.dir))).catch(() => ''));
+    if (!session.parentSession && !passedOver) chats.push(session);
+  }
+  return chats;
 }
 
 async function readStored(store: ChatStore | null, limit: number): Promise<SessionRow[]> {

@@ -28,6 +28,11 @@ export interface ImportResult {
 
 const DONE = 'dsh_import_done';
 
+/** Under this key stands which state of a session's file was looked at last. */
+export function importMark(folderName: string): string {
+  return `dsh_import:${folderName}`;
+}
+
 /**
  * Takes over the sessions that only files of the agent runtime hold. A file that has not changed since its last import
  * is passed over; of a changed one, only the messages that came since are added.
@@ -43,7 +48,7 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
     result.scanned++;
     const version = versionOf(folder.file);
     if (!version) continue;
-    const mark = { key: `dsh_import:${folder.name}`, value: `${version.size}:${version.at}` };
+    const mark = { key: importMark(folder.name), value: `${version.size}:${version.at}` };
     const session =
       options.force || store.getMeta(mark.key) !== mark.value ? await readSession(folder, version.at) : null;
     if (!session || isNoChat(session, lastRun)) {
