@@ -6,7 +6,7 @@ import { zstdCompressSync } from 'node:zlib';
 import { sessionDirName } from '#contracts/agent-runtime';
 import { modelScript } from '#tests/doubles/model';
 import { serve, until } from '#tests/support';
-import { agentBench } from './bench.fixture.ts';
+import { agentBench, serverRow } from './bench.fixture.ts';
 
 const read = { tool: 'read', input: { file_path: 'log.txt' } };
 
@@ -88,6 +88,15 @@ test('after a stop, however sudden, the model knows what the user has read', asy
       ['user', '继续'],
     ]);
   }
+});
+
+test('a question is known from the moment in which the session has its name', async (t) => {
+  const { start, run, told } = await agentBench(t);
+  const { child, sofar } = start('水泵三号', { patch: serverRow('eyes') });
+  await until('the name of the session', () => sofar().sessionId);
+  child.kill('SIGKILL');
+  await run('继续', { session: sofar().sessionId });
+  assert.deepEqual(told(), [['user', '水泵三号', '继续']]);
 });
 
 test('an answer may be long, as long as the model lets it', async (t) => {

@@ -32,6 +32,7 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
   const endpoint = endpointOf(profile);
   const session = await openSession(home, options.sessionId);
   const output = new Output(options.json);
+  session.ask(options.message); // before anything that takes time: the user has said it, even if they stop the turn now
   output.line({ type: 'session', sessionId: session.id });
 
   const toolbox = await showLife(output, () => openToolbox(profile));
