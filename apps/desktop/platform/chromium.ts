@@ -23,11 +23,11 @@ export function createChromiumPlatform(): HostPlatform {
       return claimFolder(folder, onSecondStart);
     },
     async openWindow(options) {
-      const { appId, title, background, width, height } = options;
-      // The client's page comes once everything is ready for it; until then its colour shows.
-      const blank = `data:text/html,<title>${title}</title><body bgcolor="${background.replace('#', '%23')}">`;
+      const { appId, title, width, height } = options;
+      // The client's page comes once everything is ready for it. Until then the window is called as its empty address.
+      const browser = startBrowser({ profile, appId, width, height, url: `data:${title},` });
       icon = options.icon;
-      window = await driveWindow(startBrowser({ profile, appId, width, height, url: blank }), options);
+      window = await driveWindow(browser, options);
       return window;
     },
     createTray() {

@@ -1,9 +1,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { describeError, killTree, parseJson } from '#common';
+import { killTree } from '#common';
 import type { HostWindow, WindowOptions } from '../host-platform.ts';
 import { connectDebugger, type Debugger } from './debugger.ts';
-import { type HostMessage, handOver, type PageMessage, pageScripts } from './page-line.ts';
+import { openLine, WORLD } from './line.ts';
+import { pageScripts } from './page-scripts.ts';
 
 /** A window of a browser, and its page as this program reaches it. */
 export interface BrowserWindow extends HostWindow {
@@ -15,8 +16,6 @@ export interface BrowserWindow extends HostWindow {
   end(): Promise<void>;
 }
 
-/** The world beside the page, and the function there that reaches this program. */
-const WORLD = 'tarnelloHost';
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
 const END_LIMIT_MS = 3000;
 /** A browser that breaks down sooner would do so again and again. */
@@ -40,6 +39,7 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.beside, worldName: WORLD }),
     page('Target.setAutoAttach', AUTO_ATTACH),
+    page('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.background) }),
     // What this program does for the client's pages needs no question to the user.
     ...['notifications', 'clipboard-write'].map((name) =>
       debug.ask('Browser.setPermission', {
@@ -71,6 +71,12 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
 
 declare const document: { visibilityState: string; hasFocus(): boolean };
 
+/** `#0b0e13` in the browser's own words. */
+function colorOf(text: string): { r: number; g: number; b: number } {
+  const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(text.slice(at, at + 2), 16)) as [number, number, number];
+  return { r, g, b };
+}
+
 /** The page with which the browser began. */
 async function attach(browser: ChildProcess, debug: Debugger): Promise<{ targetId: string; sessionId: string }> {
   const created = new Promise<string>((resolve, reject) => {
@@ -83,60 +89,6 @@ async function attach(browser: ChildProcess, debug: Debugger): Promise<{ targetI
   const [targetId] = await Promise.all([created, discover]);
   const { sessionId } = await debug.ask('Target.attachToTarget', { targetId, flatten: true });
   return { targetId, sessionId };
-}
-
-/** Carries the calls of the page, and what this program tells it. */
-function openLine(debug: Debugger, sessionId: string, options: WindowOptions) {
-  let world = 0; // beside the page that shows now
-  let isNew = true;
-  const evaluate = (message: HostMessage, contextId: number) => {
-    const call = { expression: handOver(WORLD, message), contextId };
-    debug.ask('Runtime.evaluate', call, sessionId).catch(() => {}); // the page has gone
-  };
-  debug.hear(({ method, params, sessionId: from }) => {
-    if (method !== 'Runtime.bindingCalled' || from !== sessionId) return;
-    const { payload, executionContextId: asker } = params;
-    const message = parseJson(payload) as PageMessage;
-    if (message.channel) return void answer(message, options, (reply) => evaluate(reply, asker));
-    world = asker;
-    // Nobody shall go back to the empty page with which the browser began.
-    if (isNew && !/^(data|about):/.test(message.url)) {
-      isNew = false;
-      debug.ask('Page.resetNavigationHistory', {}, sessionId).catch(() => {});
-    }
-  });
-  return {
-    tell: (message: HostMessage) => evaluate(message, world),
-    async run(act: (...values: never[]) => unknown, ...values: unknown[]) {
-      const { result, exceptionDetails } = await debug.ask(
-        'Runtime.callFunctionOn',
-        {
-          functionDeclaration: String(act),
-          arguments: values.map((value) => ({ value })),
-          executionContextId: world,
-          awaitPromise: true,
-          returnByValue: true,
-          userGesture: true,
-        },
-        sessionId,
-      );
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
-    },
-  };
-}
-
-async function answer(
-  { id, channel = '', payload, url }: PageMessage,
-  { onCall }: WindowOptions,
-  reply: (message: HostMessage) => void,
-): Promise<void> {
-  try {
-    const result = await onCall(channel, payload, url);
-    if (id !== undefined) reply({ id, answer: result });
-  } catch (fault) {
-    if (id !== undefined) reply({ id, fault: describeError(fault) });
-  }
 }
 
 /** Closes every further window at once. Pages in frames ask for them too, and some frames are pages of their own here. */

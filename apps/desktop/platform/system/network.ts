@@ -30,7 +30,7 @@ async function windowsProxy(): Promise<NodeJS.ProcessEnv> {
 
 /** Reads the listing of Windows' internet settings; null when no proxy is in use. */
 export function proxyOf(listing: string): NodeJS.ProcessEnv | null {
-  const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(listing)?.[1] ?? '';
+  const value = (name: string) => new RegExp(`^ *${name} +REG_\\w+ +(\\S.*?)\\s*$`, 'm').exec(listing)?.[1] ?? '';
   const server = value('ProxyServer');
   if (Number(value('ProxyEnable')) !== 1 || !server) return null;
   // One address for everything, or `http=…;https=…`

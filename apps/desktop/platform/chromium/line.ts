@@ -1,0 +1,62 @@
+import { describeError, parseJson } from '#common';
+import type { WindowOptions } from '../host-platform.ts';
+import type { Debugger } from './debugger.ts';
+import { type HostMessage, handOver, type PageMessage } from './page-scripts.ts';
+
+/** The world beside the page, and the function there that reaches this program. */
+export const WORLD = 'tarnelloHost';
+
+/** Carries the calls of the page, and what this program tells it. */
+export function openLine(debug: Debugger, sessionId: string, options: WindowOptions) {
+  let world = 0; // beside the page that shows now
+  let isNew = true;
+  const evaluate = (message: HostMessage, contextId: number) => {
+    const call = { expression: handOver(WORLD, message), contextId };
+    debug.ask('Runtime.evaluate', call, sessionId).catch(() => {}); // the page has gone
+  };
+  debug.hear(({ method, params, sessionId: from }) => {
+    if (method !== 'Runtime.bindingCalled' || from !== sessionId) return;
+    const { payload, executionContextId: asker } = params;
+    const message = parseJson(payload) as PageMessage;
+    if (message.channel) return void answer(message, options, (reply) => evaluate(reply, asker));
+    world = asker;
+    if (!isNew || /^(data|about):/.test(message.url)) return;
+    // The client's first page is there. Nobody shall go back to the empty one before it, nor see its colour again.
+    isNew = false;
+    for (const method of ['Page.resetNavigationHistory', 'Emulation.setDefaultBackgroundColorOverride']) {
+      debug.ask(method, {}, sessionId).catch(() => {});
+    }
+  });
+  return {
+    tell: (message: HostMessage) => evaluate(message, world),
+    async run(act: (...values: never[]) => unknown, ...values: unknown[]) {
+      const { result, exceptionDetails } = await debug.ask(
+        'Runtime.callFunctionOn',
+        {
+          functionDeclaration: String(act),
+          arguments: values.map((value) => ({ value })),
+          executionContextId: world,
+          awaitPromise: true,
+          returnByValue: true,
+          userGesture: true,
+        },
+        sessionId,
+      );
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
+  };
+}
+
+async function answer(
+  { id, channel = '', payload, url }: PageMessage,
+  { onCall }: WindowOptions,
+  reply: (message: HostMessage) => void,
+): Promise<void> {
+  try {
+    const result = await onCall(channel, payload, url);
+    if (id !== undefined) reply({ id, answer: result });
+  } catch (fault) {
+    if (id !== undefined) reply({ id, fault: describeError(fault) });
+  }
+}
