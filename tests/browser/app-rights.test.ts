@@ -83,7 +83,7 @@ const FOR_USERS = [
 
 test('an app in the preview reads its own data, and can do nothing that the user’s pages may', async (t) => {
   const { gateway, page: pageAt, data, environments, keyId, folder } = await startProject(t);
-  const page = await openPage(t, pageAt('about.html'));
+  const page = await openPage(t, pageAt('no-page.html'));
   const app = await preview(page, gateway.url);
   data.requests.length = environments.requests.length = 0;
   assert.deepEqual(await app.evaluate(READS), {
