@@ -204,6 +204,7 @@ test('every view has its address, its place in the navigation and a word when it
     assert.deepEqual(await current(page), highlighted, address);
   }
   const page = await openFrame(t, client);
+  await page.route('**/cap.html*', (route) => route.fulfill({ status: 404, contentType: 'text/plain', body: '404' }));
   await tell(page, { type: 'davudov:goto', view: 'cap' });
   await page.getByText('「能力调测」这个页面还没有开放').waitFor();
   assert.equal(await page.locator('#toolbar').isVisible(), false);

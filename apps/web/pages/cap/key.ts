@@ -1,0 +1,35 @@
+import { store } from '#kit';
+import { $ } from '../client/index.ts';
+import { askRaw, type RawReply } from '../data/raw.ts';
+
+const KEPT = 'davudov.dataKey';
+const SHOWN = 12;
+
+/** Asks with the user's own key, where there is one; else the gateway adds the client's. */
+export function api(path: string, options: RequestInit = {}): Promise<RawReply> {
+  const key = ($<HTMLInputElement>('key').value || store.get(KEPT) || '').trim();
+  const headers = {
+    accept: 'application/json',
+    'content-type': 'application/json',
+    ...(key && { 'x-data-api-key': key }),
+  };
+  return askRaw(path, { ...options, headers });
+}
+
+/** A key that is entered is kept for the next visit, and for this page inside the frame, where its field is hidden. */
+export function bindKeyInput(changed: () => void): void {
+  const field = $<HTMLInputElement>('key');
+  const hint = () => {
+    const kept = store.get(KEPT);
+    if (kept) field.placeholder = `已保存（${kept.slice(0, SHOWN)}…），重新输入可替换`;
+  };
+  field.addEventListener('change', () => {
+    const key = field.value.trim();
+    if (!key) return;
+    store.set(KEPT, key);
+    field.value = '';
+    hint();
+    changed();
+  });
+  hint();
+}
