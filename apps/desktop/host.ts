@@ -24,7 +24,7 @@ export interface Host {
   markRunning(): void;
   isQuitting(): boolean;
   /** Ends everything that belongs to this program, and the program. */
-  quit(exitCode?: number): Promise<void>;
+  quit(): Promise<void>;
 }
 
 export function createHost(platform: HostPlatform, log: Log): Host {
@@ -37,13 +37,13 @@ export function createHost(platform: HostPlatform, log: Log): Host {
   let quitting = false;
   const isQuitting = () => quitting;
 
-  async function quit(exitCode = 0): Promise<void> {
+  async function quit(): Promise<void> {
     if (quitting) return;
     quitting = true;
     workbench.stop();
     unmark();
     await Promise.all([children.end(), platform.end()]);
-    process.exit(exitCode);
+    process.exit(0);
   }
 
   const onCall = (channel: string, payload: unknown, pageUrl: string) => calls[channel]?.(payload, pageUrl);

@@ -56,15 +56,9 @@ function beginUpdates(updater: Updater, { settings, log }: Host, isUp: boolean):
   }
 }
 
-async function openClient({ shell, platform, settings, log, quit }: Host): Promise<void> {
+async function openClient({ shell, settings, log }: Host): Promise<void> {
   shell.createTray();
-  try {
-    await shell.createWindow();
-  } catch (fault) {
-    log('窗口打不开：', describeError(fault));
-    await platform.showMessage({ kind: 'error', title: 'Tarnello 启动失败', text: describeError(fault) });
-    return quit(1);
-  }
+  await shell.createWindow();
   if (!settings.args.includes('--hidden')) return;
   await shell.window?.hide();
   log('以隐藏模式启动（开机自启）');
@@ -76,5 +70,12 @@ if (import.meta.main) {
   for (const event of ['uncaughtException', 'unhandledRejection'])
     process.on(event, (fault) => log('未处理的异常：', fault));
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {}); // nobody reads them
-  await startHost(createChromiumPlatform(), log);
+  const platform = createChromiumPlatform();
+  try {
+    await startHost(platform, log);
+  } catch (fault) {
+    log('启动失败：', describeError(fault));
+    await platform.showMessage({ kind: 'error', title: 'Tarnello 启动失败', text: describeError(fault) });
+    process.exit(1);
+  }
 }

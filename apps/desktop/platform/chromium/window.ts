@@ -40,15 +40,8 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.beside, worldName: WORLD }),
     page('Target.setAutoAttach', AUTO_ATTACH),
     page('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.background) }),
-    // What this program does for the client's pages needs no question to the user.
-    ...['notifications', 'clipboard-write'].map((name) =>
-      debug.ask('Browser.setPermission', {
-        permission: { name },
-        setting: 'granted',
-        origin: new URL(options.url).origin,
-      }),
-    ),
   ]);
+  await permit(debug, new URL(options.url).origin);
   const window: BrowserWindow = {
     version: (await debug.ask('Browser.getVersion')).product.replace('/', ' '),
     ...windowStates(debug, targetId, page, line.run),
@@ -70,6 +63,14 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
 }
 
 declare const document: { visibilityState: string; hasFocus(): boolean };
+
+/** What this program does for the client's pages needs no question to the user. A browser that refuses this will ask. */
+async function permit(debug: Debugger, origin: string): Promise<void> {
+  for (const name of ['notifications', 'clipboard-write']) {
+    const permission = { permission: { name }, setting: 'granted', origin };
+    await debug.ask('Browser.setPermission', permission).catch(() => {});
+  }
+}
 
 /** `#0b0e13` in the browser's own words. */
 function colorOf(text: string): { r: number; g: number; b: number } {
