@@ -104,6 +104,7 @@ test('patch files are private, and none outlives its run', (t) => {
   launch.discard();
   write(`dsh-home/plugin-x.${process.pid}-0a.patch.yml`, 'left behind');
   write(`dsh-home/plugin-x.${process.pid}-0b.patch.yml.tmp-${process.pid}-0c`, 'half written');
+  write(`dsh-home/builtin.patch.yml.tmp-${process.pid}-0d`, 'half written');
   write('dsh-home/model.1-0a.patch.yml', 'of a process that runs');
   sweepPatchFiles();
   assert.deepEqual(fs.readdirSync(path.join(root, 'dsh-home')).sort(), ['builtin.patch.yml', 'model.1-0a.patch.yml']);

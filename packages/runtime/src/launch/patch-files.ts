@@ -10,8 +10,8 @@ export interface PatchFiles {
   discard(): void;
 }
 
-/** The process that wrote a file, whole or still under a temporary name. */
-const OWNED = /\.(\d+)-[0-9a-f]+\.patch\.yml(?:\.tmp-.+)?$/;
+/** Files name the process that wrote them, also half written ones. */
+const OWNED = /\.(?:tmp-)?(\d+)-[0-9a-f]+(?:\.patch\.yml)?$/;
 
 const inUse = new Set<() => void>();
 // a run ends with this process
