@@ -9,6 +9,8 @@ import { navigation, placeIn, type View, type ViewLink } from './views.ts';
 export interface ConsoleOptions {
   title: string;
   subtitle?: string;
+  /** What the browser calls the page, where that is one name for all views. */
+  documentTitle?: string;
   /** Address of the picture before the title. */
   mark?: string;
   /** Absent where somebody is always signed in, or it does not matter. */
@@ -69,7 +71,7 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
       room.element.hidden = room.view !== view;
       if (room.view === view) open = Object.assign(room, { address });
     }
-    document.title = `${view.label} · ${options.title}`;
+    document.title = options.documentTitle ?? `${view.label} · ${options.title}`;
     view.enter?.(address);
     redrawAll();
   };
