@@ -1,4 +1,7 @@
+import fs from 'node:fs';
+import path from 'node:path';
 import type { TestContext } from 'node:test';
+import { buildZip } from '#artifact';
 import type { DataScope } from '#contracts/dataauth';
 import { type EngineDouble, startEngine } from '#tests/doubles/engine';
 import { startService, type TestService } from '#tests/service';
@@ -32,4 +35,13 @@ export async function startData(t: TestContext, env: Record<string, string> = {}
       return { keyId, app: { 'x-data-api-key': key } };
     },
   };
+}
+
+/** Puts a packaged connector where the service looks for them when it starts. */
+export function writePackage(folder: string, connectorId: string, code: string): void {
+  const manifest = { connectorId, version: '1.0.0', entry: 'index.mjs', capabilities: ['bas.list'] };
+  const entries = { 'manifest.json': JSON.stringify(manifest), 'index.mjs': code };
+  const files = Object.entries(entries).map(([name, text]) => ({ name, data: Buffer.from(text) }));
+  fs.mkdirSync(folder, { recursive: true });
+  fs.writeFileSync(path.join(folder, `${connectorId}.lconn`), buildZip(files));
 }

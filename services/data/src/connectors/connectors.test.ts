@@ -2,10 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { buildZip } from '#artifact';
 import type { ConnectorHealth } from '#contracts/connector-health';
 import { setEnv, tempDir, until } from '#tests/support';
-import { admin, startData } from '../data-service.fixture.ts';
+import { admin, startData, writePackage } from '../data-service.fixture.ts';
 import { loadBuiltinConnectors } from './builtin.ts';
 import { getDriver, listDrivers, resetDrivers } from './drivers.ts';
 import { probeConnector } from './probe.ts';
@@ -31,14 +30,6 @@ function writeBuiltin(root: string, id: string, code: string): void {
   fs.writeFileSync(path.join(folder, 'connector.json'), JSON.stringify({ id }));
   fs.writeFileSync(path.join(folder, 'src/index.js'), code);
   fs.writeFileSync(path.join(folder, 'package.json'), '{"type":"module"}');
-}
-
-function writePackage(folder: string, connectorId: string, code: string): void {
-  const manifest = { connectorId, version: '1.0.0', entry: 'index.mjs', capabilities: ['bas.list'] };
-  const entries = { 'manifest.json': JSON.stringify(manifest), 'index.mjs': code };
-  const files = Object.entries(entries).map(([name, text]) => ({ name, data: Buffer.from(text) }));
-  fs.mkdirSync(folder, { recursive: true });
-  fs.writeFileSync(path.join(folder, `${connectorId}.lconn`), buildZip(files));
 }
 
 test('connectors read their devices, whatever happens to the others', async (t) => {

@@ -1,0 +1,95 @@
+import { type RequestOptions, request as send, tabStore } from '#kit';
+
+declare global {
+  interface Window {
+    __DAVUDOV_SSO__?: boolean;
+  }
+}
+
+/**
+ * Whether the market serves this page. It has signed the user in and adds the service's token itself; else the operator
+ * types it.
+ */
+export const signedOn = Boolean(window.__DAVUDOV_SSO__);
+
+const MARKET = '/market/api/v1';
+const DATA = signedOn ? '/market/data-admin/v1' : '/data/v1';
+const TOKEN = 'data-admin-token';
+
+/** Longer than the market itself waits: its words say more than a time limit here. */
+const LIMIT_MS = 60_000;
+
+/** Why a call came to nothing; the message is for the user. */
+export class ApiError extends Error {
+  /** The HTTP status, or the code in the reply; 0 when none came. */
+  readonly status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: a refusal is anything until its reader has looked at it
+  readonly body: any;
+
+  constructor(message: string, status: number, body: unknown = null) {
+    super(message);
+    this.status = status;
+    this.body = body;
+  }
+
+  /** The login is missing, or may not do this. */
+  get refused(): boolean {
+    return this.status === 401 || this.status === 403;
+  }
+}
+
+interface CallOptions extends RequestOptions {
+  /** A 401 concerns this call alone, not the login. */
+  allow401?: boolean;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the caller names what it expects
+export async function request<T = any>(url: string, { allow401, ...options }: CallOptions = {}): Promise<T> {
+  const headers = { ...tokenHeader(), ...options.headers };
+  const { status, body, message } = await send(url, { timeoutMs: LIMIT_MS, ...options, headers });
+  if (status >= 200 && status < 300) return body;
+  if (status === 401 && signedOn && !allow401) location.replace('/data/admin/login');
+  throw new ApiError(message || body?.reason || body?.error || `HTTP ${status}`, status, body);
+}
+
+/** A call to the market, which knows who approves and what the apps are called. */
+// biome-ignore lint/suspicious/noExplicitAny: see `request`
+export function marketApi<T = any>(path: string, options?: CallOptions): Promise<T> {
+  return request(MARKET + path, options);
+}
+
+/** A call to the data service; gives what its reply is about. */
+// biome-ignore lint/suspicious/noExplicitAny: see `request`
+export async function dataApi<T = any>(path: string, options?: CallOptions): Promise<T> {
+  const reply = await request(DATA + path, options);
+  if (reply?.code) throw new ApiError(reply.reason || reply.message || `错误 ${reply.code}`, reply.code, reply);
+  return reply?.data ?? reply;
+}
+
+/** A file that the data service writes. Refusing it never ends the login. */
+export function dataFile(path: string): Promise<Response> {
+  return fetch(DATA + path, { headers: tokenHeader() });
+}
+
+const tokenField = () => document.querySelector<HTMLInputElement>('#admin-token');
+
+/** What stands in the field goes before what this tab has kept. */
+export function adminToken(): string {
+  if (signedOn) return '';
+  return tokenField()?.value.trim() || tabStore.get(TOKEN)?.trim() || '';
+}
+
+export function keepToken(): void {
+  tabStore.set(TOKEN, adminToken());
+}
+
+export function forgetToken(): void {
+  tabStore.remove(TOKEN);
+  const field = tokenField();
+  if (field) field.value = '';
+}
+
+function tokenHeader(): Record<string, string> {
+  const token = adminToken();
+  return token ? { 'x-data-admin': token } : {};
+}

@@ -1,0 +1,123 @@
+import type { AppKeyRequest } from '#contracts/app-keys';
+import type { DataRequest } from '#contracts/data-service';
+import type { DataScope } from '#contracts/dataauth';
+import { ApiError, dataApi, marketApi, signedOn } from '../api.ts';
+import { appName, domainName, systemName } from './names.ts';
+
+/**
+ * What waits for an approver: an app's request for a key, which the market keeps, or a user's for one kind of data. Both
+ * use the same ids.
+ */
+export interface PendingItem {
+  kind: 'app' | 'user';
+  id: string;
+  appId: string;
+  appLabel: string;
+  requester: string;
+  purpose: string;
+  writePurpose: string;
+  scopes: DataScope[];
+  days: number;
+  createdAt: string | number | null;
+}
+
+export interface HandledRow {
+  kind: PendingItem['kind'];
+  id: string;
+  appId: string;
+  status: string;
+  reason?: string | null;
+  decidedBy?: string | null;
+  decidedAt?: string | number | null;
+  /** The app, and what was asked for. */
+  target: string;
+}
+
+const HANDLED_MS = 30 * 24 * 3600 * 1000;
+const ACTOR = '直连管理员';
+
+/** Newest first. What the market can't tell costs nobody the requests of users. */
+export async function pendingItems(): Promise<{ items: PendingItem[]; marketFault: ApiError | null }> {
+  let marketFault: ApiError | null = null;
+  const fromApps = await appRequests('pending').catch((fault: ApiError) => {
+    if (fault.refused) throw fault;
+    marketFault = fault;
+    return [];
+  });
+  const fromUsers = (await userRequests()).filter(({ status }) => status === 'pending');
+  const found = [...fromApps.map(appItem), ...fromUsers.map(userItem)];
+  found.sort((a, b) => parseTime(b.createdAt) - parseTime(a.createdAt));
+  const items = await Promise.all(found.map(async (item) => ({ ...item, appLabel: await appName(item.appId) })));
+  return { items, marketFault };
+}
+
+/** What was decided in the last 30 days, newest first. */
+export async function handledRows(): Promise<HandledRow[]> {
+  const since = Date.now() - HANDLED_MS;
+  const isRecent = ({ status, decidedAt }: AppKeyRequest | DataRequest) =>
+    (status === 'approved' || status === 'rejected') && parseTime(decidedAt) >= since;
+  const fromApps = (await appRequests('all')).filter(isRecent);
+  const fromUsers = (await userRequests()).filter(isRecent);
+  const rows = await Promise.all([
+    ...fromApps.map(async (one) => ({ ...one, kind: 'app' as const, target: await appName(one.appId) })),
+    ...fromUsers.map(async (one) => {
+      const what = `${systemName(one.system)} / ${domainName(one.category)}`;
+      return { ...one, kind: 'user' as const, target: `${await appName(one.appId)} · ${what}` };
+    }),
+  ]);
+  return rows.sort((a, b) => parseTime(b.decidedAt) - parseTime(a.decidedAt));
+}
+
+/** Approves a request; an app's gives the id of its new key. */
+export async function approve({ kind, id }: PendingItem): Promise<string> {
+  const path = `/${encodeURIComponent(id)}/approve`;
+  if (kind === 'app') return (await decideAtMarket(`/app-key-requests${path}`)).keyId ?? '';
+  if (signedOn) await decideAtMarket(`/data-requests${path}`);
+  else await dataApi(`/requests${path}`, { body: { actor: ACTOR } });
+  return '';
+}
+
+export async function reject({ kind, id }: PendingItem, reason: string): Promise<void> {
+  const path = `/${encodeURIComponent(id)}/reject`;
+  if (kind === 'app') await decideAtMarket(`/app-key-requests${path}`, { reason });
+  else if (signedOn) await decideAtMarket(`/data-requests${path}`, { reason });
+  else await dataApi(`/requests${path}`, { body: { actor: ACTOR, reason } });
+}
+
+/** A time as milliseconds; an unknown one is the oldest. */
+function parseTime(time: string | number | null | undefined): number {
+  return typeof time === 'number' ? time : Date.parse(time ?? '') || 0;
+}
+
+async function appRequests(status: 'pending' | 'all'): Promise<AppKeyRequest[]> {
+  if (!signedOn) return [];
+  return (await marketApi(`/app-key-requests?status=${status}`)).requests ?? [];
+}
+
+async function userRequests(): Promise<DataRequest[]> {
+  if (!signedOn) return (await dataApi('/requests')).requests ?? [];
+  const reply = unlessRefused(await marketApi('/data-requests'), '加载数据申请失败');
+  return reply.data?.requests ?? reply.requests ?? [];
+}
+
+async function decideAtMarket(path: string, words: { reason?: string } = {}) {
+  return unlessRefused(await marketApi(path, { body: words }), '操作失败');
+}
+
+/** The market hands on what the data service said, which may be a refusal. */
+// biome-ignore lint/suspicious/noExplicitAny: both services answer here
+function unlessRefused(reply: any, what: string) {
+  if (reply?.code) throw new ApiError(reply.message || reply.reason || what, reply.code, reply);
+  return reply ?? {};
+}
+
+function appItem(one: AppKeyRequest): Omit<PendingItem, 'appLabel'> {
+  const { id, appId, requester, purpose, writePurpose, dataScopes, days, createdAt } = one;
+  return { kind: 'app', id, appId, requester, purpose, writePurpose, scopes: dataScopes ?? [], days, createdAt };
+}
+
+function userItem(one: DataRequest): Omit<PendingItem, 'appLabel'> {
+  const { id, appId, requester, purpose, system, category, days, at } = one;
+  const scopes = [{ system, dataDomains: [category], access: 'read' }];
+  return { kind: 'user', id, appId, requester, purpose, writePurpose: '', scopes, days, createdAt: at };
+}

@@ -1,0 +1,44 @@
+import { html } from 'lit';
+import { type Address, goTo, tabs, type View } from '#kit';
+import type { Header } from '../header.ts';
+import { accessLog } from '../records/access-log.ts';
+import { auditLog } from '../records/audit.ts';
+import { grantLedger } from '../records/grants.ts';
+import { keyLedger } from '../records/keys.ts';
+import { heldWrites } from '../records/writes.ts';
+import { attempt } from '../say.ts';
+import type { Section } from '../section.ts';
+import type { Queues } from './queues.ts';
+
+export function approvals(queues: Queues, { status }: Header, redraw: () => void): View {
+  const sections: { id: string; label: string; failed: string; section: Section }[] = [
+    section('pending', '待审批', '', { load: queues.load, draw: queues.pending }),
+    section('handled', '已处理', '', { load: queues.load, draw: queues.handled }),
+    section('grants', '授权台账', '授权台账', grantLedger()),
+    section('keys', 'KEY 清单', 'KEY 清单', keyLedger(redraw)),
+    section('log', '接口访问日志', '访问日志', accessLog()),
+    section('audit', '能力审计', '能力审计', auditLog(redraw)),
+    section('write', '写操作审批', '写操作审批', heldWrites(redraw)),
+  ];
+  const now = ({ query }: Address) => sections.find(({ id }) => id === query.get('tab')) ?? sections[0]!;
+  return {
+    id: 'approvals',
+    label: '数据权限审批',
+    count: queues.count,
+    enter(address) {
+      const { failed, section } = now(address);
+      void attempt(failed, section.load);
+    },
+    draw(address) {
+      const { id, section } = now(address);
+      return html`
+        ${status()}
+        ${tabs('审批', sections, id, (next) => goTo(`#/approvals?tab=${next}`))}
+        ${section.draw()}`;
+    },
+  };
+}
+
+function section(id: string, label: string, name: string, section: Section) {
+  return { id, label, failed: `${name}加载失败：`, section };
+}

@@ -1,0 +1,37 @@
+import { html } from 'lit';
+import type { DataGrant } from '#contracts/dataauth';
+import { statusTag, whileBusy } from '#kit';
+import { dataApi } from '../api.ts';
+import { list } from '../list.ts';
+import { attempt } from '../say.ts';
+import { type Section, titled } from '../section.ts';
+
+export function grantLedger(): Section {
+  const grants = list<DataGrant & { scopeText: string }>({
+    label: '授权台账',
+    key: ({ grantId, appId, createdAt, status }) => `${grantId} ${appId} ${createdAt} ${status}`,
+    load: async (signal) => (await dataApi('/grants', { signal })).grants,
+    columns: [
+      { title: '授权', value: ({ grantId }) => grantId, class: 'code' },
+      { title: '应用', value: ({ appId }) => appId },
+      { title: '数据范围', value: ({ scopeText }) => scopeText, class: 'long' },
+      {
+        title: '状态',
+        value: ({ status }) => status,
+        cell: ({ status }) => statusTag(status === 'active' ? 'ok' : 'plain', status),
+      },
+    ],
+    empty: '还没有授权',
+  });
+  const refresh = whileBusy(() => attempt('', grants.load));
+  return {
+    load: grants.load,
+    draw: () =>
+      titled({
+        title: '授权台账',
+        note: '应用 × 数据范围；只读。',
+        tools: html`<button type="button" @click=${refresh}>刷新</button>`,
+        content: grants.element,
+      }),
+  };
+}

@@ -1,0 +1,83 @@
+import { html } from 'lit';
+import type { ApprovalTicket } from '#contracts/capability';
+import { dayAndTime, statusTag, whileBusy } from '#kit';
+import { dataApi } from '../api.ts';
+import { list } from '../list.ts';
+import { askReason, attempt } from '../say.ts';
+import { outputBox, type Section, titled } from '../section.ts';
+
+/** Writes that apps and agents asked for. Each is carried out once, when somebody here agrees. */
+export function heldWrites(redraw: () => void): Section {
+  let output = '';
+  const writes = list<ApprovalTicket>({
+    label: '写操作审批',
+    key: ({ id }) => id,
+    load: async (signal) => (await dataApi('/approvals?status=pending', { signal })).approvals,
+    columns: [
+      { title: '时间', value: ({ createdAt }) => dayAndTime(createdAt) },
+      { title: '应用', value: ({ appId }) => appId },
+      {
+        title: '能力',
+        value: ({ capabilityId }) => capabilityId,
+        cell: (ticket) => html`<code>${ticket.capabilityId}</code><div class="command">${commandOf(ticket)}</div>`,
+        class: 'long',
+      },
+      { title: '设备', value: ({ deviceCode }) => deviceCode, class: 'code' },
+      { title: '状态', value: ({ status }) => status, cell: ({ status }) => statusTag('warn', status) },
+      {
+        title: '操作',
+        class: 'actions',
+        // A second click would only be refused, and cover what came of the first.
+        cell: (ticket) => html`
+          <button type="button" class="small primary" @click=${whileBusy(() => approve(ticket))}>批准并执行</button>
+          <button type="button" class="small danger" @click=${() => reject(ticket)}>驳回</button>`,
+      },
+    ],
+    empty: '没有待审批',
+  });
+
+  const decide = ({ id }: ApprovalTicket, decision: 'approve' | 'reject', comment: string) =>
+    dataApi(`/approvals/${encodeURIComponent(id)}/${decision}`, { body: { comment } });
+
+  async function approve(ticket: ApprovalTicket): Promise<void> {
+    try {
+      const { result } = await decide(ticket, 'approve', '管理台批准');
+      output = `已执行：${JSON.stringify(result, null, 2)}`;
+    } catch (fault) {
+      output = `失败：${(fault as Error).message}`;
+      return redraw();
+    }
+    redraw();
+    await attempt('', writes.load);
+  }
+  async function reject(ticket: ApprovalTicket): Promise<void> {
+    const comment = await askReason({ title: '驳回写操作', target: '驳回后本次写操作不会执行。' });
+    if (!comment) return;
+    await attempt('驳回失败：', async () => {
+      await decide(ticket, 'reject', comment);
+      await writes.load();
+    });
+  }
+
+  return {
+    load: writes.load,
+    draw: () =>
+      titled({
+        title: '写操作审批',
+        note: '批准即执行一次；驳回必须写意见。',
+        tools: html`<button type="button" @click=${whileBusy(() => attempt('', writes.load))}>刷新</button>`,
+        content: html`${writes.element}${outputBox(output)}`,
+      }),
+  };
+}
+
+/** All that would be sent to the device, so that nobody approves what they can't see. */
+function commandOf({ params, deviceCode }: ApprovalTicket): string {
+  const { code, value, ...rest } = params;
+  const others = Object.entries(rest).filter(([name, given]) => name !== 'deviceCode' || given !== deviceCode);
+  const write = code === undefined ? Object.entries({ value }) : [[String(code), value] as const];
+  return [...write, ...others]
+    .filter(([, given]) => given !== undefined)
+    .map(([name, given]) => `${name} = ${typeof given === 'string' ? given : JSON.stringify(given)}`)
+    .join('，');
+}
