@@ -10,11 +10,17 @@ import { type Browser, type BrowserContextOptions, chromium, type Page } from 'p
 let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
 
+interface PageOptions extends BrowserContextOptions {
+  /** The frame greets the user of a machine that no project is set up on, as it does only once. */
+  firstRun?: boolean;
+}
+
 /**
  * A page in a profile of its own, 1280×800 unless told otherwise. All pages of a test file share one browser. An error
  * that the page logs or lets go, or a script or style sheet that does not load, fails the test.
  */
-export async function openPage(t: TestContext, url: string, options: BrowserContextOptions = {}): Promise<Page> {
+export async function openPage(t: TestContext, url: string, given: PageOptions = {}): Promise<Page> {
+  const { firstRun, ...options } = given;
   browser ??= startBrowser();
   const context = await (await browser).newContext({
     viewport: { width: 1280, height: 800 },
@@ -22,6 +28,7 @@ export async function openPage(t: TestContext, url: string, options: BrowserCont
     timezoneId: 'Asia/Shanghai',
     ...options,
   });
+  if (!firstRun) await context.addInitScript(skipFirstRun);
   const faults: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
@@ -43,6 +50,13 @@ export async function openPage(t: TestContext, url: string, options: BrowserCont
   page.setDefaultTimeout(30_000); // a turn starts several programs, and other tests run beside this one
   await page.goto(url);
   return page;
+}
+
+/** Runs in every document of the page; some have no storage. */
+function skipFirstRun(): void {
+  try {
+    globalThis.localStorage.setItem('davudov.skipFirstRun', '1');
+  } catch {}
 }
 
 async function startBrowser(): Promise<Browser> {

@@ -20,7 +20,7 @@ export { clockTime, dayAndTime, fileSize, monthAndDay, orDash, shortNumber, twoD
 export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
 export { type Layer, type LayerOptions, layer } from './layer.ts';
-export { onMessage, type ShellMessage, tellFrames, tellShell } from './messages.ts';
+export { onMessage, type ShellMessage, tellChildren, tellFrames, tellShell } from './messages.ts';
 export { mount } from './mount.ts';
 export {
   failureText,

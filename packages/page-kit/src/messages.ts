@@ -15,6 +15,11 @@ export function tellShell(message: ShellMessage, origin = '*'): void {
 /** Tells the page around this one and every frame inside it. */
 export function tellFrames(message: ShellMessage): void {
   if (window.parent !== window) post(window.parent, message, '*');
+  tellChildren(message);
+}
+
+/** Tells every frame inside this page. */
+export function tellChildren(message: ShellMessage): void {
   for (const frame of document.querySelectorAll('iframe')) post(frame.contentWindow, message, '*');
 }
 

@@ -5,3 +5,4 @@ export { $ } from './dom.ts';
 export { quoted, t } from './prefs.ts';
 export { failed, say, showDamage } from './say.ts';
 export { splitter } from './splitter.ts';
+export { applyHostTheme } from './theme.ts';

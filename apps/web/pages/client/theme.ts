@@ -1,4 +1,4 @@
-import { onMessage, store, tellFrames } from '#kit';
+import { onMessage, store, tellChildren, tellFrames } from '#kit';
 import { desktopBridge } from './bridge.ts';
 
 /** The themes differ in the window's top bar alone; `bar` are the colours that the desktop host gives its buttons there. */
@@ -44,6 +44,14 @@ function apply(id: string): ThemeId {
   store.set(KEY, theme);
   tellFrames({ type: 'davudov:theme', theme });
   return theme;
+}
+
+/** Takes over the theme of the system around this page, which needs no word of it. False for one that there is not. */
+export function applyHostTheme(id: unknown): boolean {
+  if (!isTheme(id)) return false;
+  store.set(KEY, show(id));
+  tellChildren({ type: 'davudov:theme', theme: id });
+  return true;
 }
 
 /** Changes this document only: what a message brought is never passed on, so that frames don't echo each other. */

@@ -1,5 +1,5 @@
 import type { DataKeyCheck } from '#contracts/accounts';
-import type { ServicesPublicView } from '#contracts/services';
+import type { ServicesHealth, ServicesPublicView } from '#contracts/services';
 import type { Damaged } from '#contracts/settings';
 import type { Reply } from '#kit';
 import { askGateway } from './gateway.ts';
@@ -10,6 +10,11 @@ const KEY_CHECK_MS = 30_000;
 /** Where the data, market and environment services are. */
 export function serviceSettings(): Promise<Reply<ServicesPublicView>> {
   return askGateway('/services');
+}
+
+/** Whether the configured servers answer. The gateway asks each for up to eight seconds. */
+export function servicesHealth(): Promise<Reply<ServicesHealth>> {
+  return askGateway('/services/health', { timeoutMs: KEY_CHECK_MS });
 }
 
 /** The same for the settings, which also say when what was saved can't be read. */

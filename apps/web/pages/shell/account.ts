@@ -1,10 +1,9 @@
-import { html } from 'lit';
-import { withoutSlash } from '#common/text';
-import { layer, toast } from '#kit';
-import { $, desktopBridge, t } from '../client/index.ts';
+import { html, nothing, type TemplateResult } from 'lit';
+import { layer } from '#kit';
+import { $, t } from '../client/index.ts';
 import { accountStatus } from '../data/accounts.ts';
-import { serviceSettings } from '../data/services.ts';
 import { go } from './navigate.ts';
+import { goLogin, logoutToAccountless, openMarketConsole } from './sign-in.ts';
 import type { View } from './views.ts';
 
 const ENTRIES: { view: View; label: string; keys: string }[] = [
@@ -14,55 +13,81 @@ const ENTRIES: { view: View; label: string; keys: string }[] = [
   { view: 'display', label: '语言字号调整', keys: '' },
 ];
 
-let name = '';
+const ROLE_LABEL: Record<string, string> = { admin: '管理员', ops: '运维', user: '用户' };
+
+let account = { name: '', email: '', role: '' };
 
 export function bindAccount(): void {
   $('account').addEventListener('click', openMenu);
+  $('account').addEventListener('keydown', (event) => {
+    if (event.key !== 'ArrowDown') return;
+    event.preventDefault();
+    if ($('account').ariaExpanded !== 'true') openMenu();
+  });
   $('marketAdmin').addEventListener('click', openMarketConsole);
 }
 
-/** Reads who is signed in. The client works without an account. */
+/** Reads who is signed in. The client works without an account; a failure leaves the bar as it was. */
 export async function loadAccount(): Promise<void> {
   const reply = await accountStatus();
-  if (reply.ok) name = reply.data.currentUser ?? '';
+  if (!reply.ok) return;
+  const { currentUser, email, role } = reply.data;
+  account = { name: currentUser ?? '', email: email ?? '', role: role ?? '' };
   paintAccount();
 }
 
 export function paintAccount(): void {
+  const { name } = account;
   $('accName').textContent = name || t('未登录');
-  $('accAvatar').textContent = [...name][0]?.toUpperCase() ?? '?';
-  $('account').ariaLabel = `${t('账号')}：${name || t('未登录')}`;
+  $('accAvatar').textContent = letter();
+  $('accGo').textContent = t(name ? '账号' : '去登录');
+  $('account').ariaLabel = name
+    ? `${t('账号')}：${name}，左键打开账号菜单`
+    : `${t('账号')}：${t('未登录')}，左键打开账号菜单`;
+}
+
+function letter(): string {
+  return [...account.name][0]?.toUpperCase() ?? '?';
 }
 
 function openMenu(): void {
+  const { name, email, role } = account;
+  const choose = (act: () => void) => () => {
+    menu.close();
+    act();
+  };
+  const entry = (label: string, act: () => void, keys = ''): TemplateResult =>
+    html`<button type="button" role="menuitem" @click=${choose(act)}>${t(label)}<kbd>${keys}</kbd></button>`;
+  const meta = [email, t(ROLE_LABEL[role] ?? role)].filter(Boolean).join(' · ') || t('已登录');
+  const userBox = () => html`
+    <button
+      type="button"
+      role="menuitem"
+      class="user-box"
+      title=${t('点击退出当前账号')}
+      aria-label="退出当前账号：${name}"
+      @click=${choose(signOut)}
+    >
+      <span class="avatar" aria-hidden="true">${letter()}</span>
+      <span class="grow"><b class="cut">${name}</b><small class="cut">${meta}</small></span>
+    </button>`;
   const menu = layer({
     kind: 'menu',
     label: t('账号'),
+    class: 'account-menu',
     at: $('account'),
-    content: () =>
-      html`${ENTRIES.map(
-        ({ view, label, keys }) => html`<button
-        type="button"
-        role="menuitem"
-        @click=${() => {
-          menu.close();
-          go(view);
-        }}
-      >
-        ${t(label)}<kbd>${keys}</kbd>
-      </button>`,
-      )}`,
+    content: () => html`
+      ${name ? userBox() : nothing}
+      ${ENTRIES.map(({ view, label, keys }) => entry(label, () => go(view), keys))}
+      ${name ? entry('退出登录', signOut) : entry('去登录', () => void goLogin())}
+    `,
   });
 }
 
-/** The market's back office signs in by itself: it gets an address and nothing else. */
-async function openMarketConsole(): Promise<void> {
-  const services = await serviceSettings();
-  if (!services.ok) return toast(t('本地服务未响应'));
-  const base = withoutSlash(services.data.center.base);
-  if (!base) return toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
-  const address = new URL(`${base}/market/console/`, location.href).href;
-  const bridge = desktopBridge();
-  if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');
-  else bridge.openExternal(address).catch((error) => console.warn('[shell] 打开应用市场后台失败', error));
+function signOut(): void {
+  void logoutToAccountless(async () => {
+    account = { name: '', email: '', role: '' };
+    paintAccount();
+    await loadAccount();
+  });
 }

@@ -3,8 +3,11 @@ import { mount, onMessage } from '#kit';
 import { $, desktopBridge, t } from '../client/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { watchContentFrame } from './content-frame.ts';
+import { initEmbed, isEmbedded } from './embed.ts';
+import { maybeFirstRun } from './first-run.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
 import { navigation } from './navigation.ts';
+import { bindNetBanner, paintNetBanner } from './network.ts';
 import { openPalette } from './palette.ts';
 import { askFolderName } from './sessions/dialogs.ts';
 import { bindDrop } from './sessions/drag.ts';
@@ -14,45 +17,67 @@ import { list, paintSessions } from './sessions/list-state.ts';
 import { showSessions } from './sessions/paint.ts';
 import { bindShortcuts, hearCommandKeys } from './shortcuts.ts';
 import { openShortcuts } from './shortcuts-dialog.ts';
+import { goLogin } from './sign-in.ts';
 import { initSideSplitter } from './splitter.ts';
-import { loadModels, loadVersion, paintStatus, refreshStatus } from './status.ts';
+import { bindStartPanel } from './start-panel.ts';
+import { loadModels, loadVersion, refreshStatus } from './status.ts';
+import { paintStatus, status } from './status-line.ts';
 import { initSysMenu } from './sys-menu.ts';
 import { isView, type View } from './views.ts';
 
 const STATUS_MS = 30_000;
+const AFTER_PREFS_MS = 200;
 
-initSideSplitter();
+let afterPrefs = 0;
+
 watchContentFrame({ loaded: hearCommandKeys, back: () => go('chat') });
-go(startView(), true); // first of all: everything else may take its time
-const paintNavigation = mount($('navigation'), navigation);
-showSessions();
-paintChrome();
-initSysMenu();
-bindAccount();
+bindNetBanner({ retry: refreshStatus, settings: () => go('settings') });
 bindShortcuts();
-bindDrop();
-bindListKeys();
 listenToPages();
-$('newChat').addEventListener('click', startNewChat);
-$('newFolder').addEventListener('click', () => askFolderName());
-document.addEventListener('davudov:prefs', paintChrome);
-desktopBridge()?.notify?.onOpen?.((id) => {
-  if (id) openSession(id);
-});
-startSessions(() => {
-  if (list.state === 'ready') shown.loaded = ''; // what was loaded while the gateway was away may say only that
-  refreshChrome();
-});
-refreshChrome();
-setInterval(refreshStatus, STATUS_MS);
-onNavigate(() => {
-  paintNavigation();
-  paintSessions();
-  setChatBusy(false); // the page that said so is gone
-  if (shown.view !== 'chat') return;
-  void refreshStatus();
-  void loadModels();
-});
+if (isEmbedded()) initEmbed();
+else startClient();
+
+function startClient(): void {
+  initSideSplitter();
+  bindStartPanel({ retry: refreshStatus, settings: () => go('settings') });
+  go(startView(), true); // first of all: everything else may take its time
+  const paintNavigation = mount($('navigation'), navigation);
+  showSessions();
+  paintChrome(paintNavigation);
+  initSysMenu();
+  bindAccount();
+  bindDrop();
+  bindListKeys();
+  $('newChat').addEventListener('click', startNewChat);
+  $('newFolder').addEventListener('click', () => askFolderName());
+  document.addEventListener('davudov:prefs', () => {
+    paintChrome(paintNavigation);
+    clearTimeout(afterPrefs);
+    afterPrefs = window.setTimeout(refreshStatus, AFTER_PREFS_MS);
+  });
+  desktopBridge()?.notify?.onOpen?.((id) => {
+    if (id) openSession(id);
+  });
+  startSessions(() => {
+    if (list.state === 'ready') shown.loaded = ''; // what was loaded while the gateway was away may say only that
+    refreshChrome();
+  });
+  void refreshChrome().then(() =>
+    maybeFirstRun(
+      () => status.demo,
+      () => go('settings'),
+    ),
+  );
+  setInterval(refreshStatus, STATUS_MS);
+  onNavigate(() => {
+    paintNavigation();
+    paintSessions();
+    setChatBusy(false); // the page that said so is gone
+    if (shown.view !== 'chat') return;
+    void refreshStatus();
+    void loadModels();
+  });
+}
 
 function startView(): View {
   const address = new URLSearchParams(location.search);
@@ -68,6 +93,7 @@ function listenToPages(): void {
     writeTitle();
     void renderSessions();
   });
+  onMessage('davudov:login', (message) => void goLogin(message.return));
   onMessage('davudov:goto', ({ view }) => view && go(String(view)));
   onMessage('davudov:palette', openPalette);
   onMessage('davudov:new-session', startNewChat);
@@ -75,24 +101,25 @@ function listenToPages(): void {
   onMessage('davudov:sessions-cleared', () => void renderSessions());
   onMessage('davudov:config-changed', () => {
     shown.loaded = '';
-    refreshChrome();
+    if (!isEmbedded()) void refreshChrome();
   });
 }
 
 /** Reads anew what the frame says of the gateway: it has come back, or was set up differently. */
-function refreshChrome(): void {
-  void refreshStatus();
+async function refreshChrome(): Promise<void> {
   void loadModels();
   void loadVersion();
   void loadAccount();
+  await refreshStatus();
 }
 
 /** Everything that the page writes itself, in the language of now. */
-function paintChrome(): void {
+function paintChrome(paintNavigation: () => void): void {
   $('frame').title = t('工作区');
   paintNavigation();
   writeTitle();
   paintSessions();
   paintStatus();
+  paintNetBanner();
   paintAccount();
 }

@@ -24,9 +24,17 @@ export function isView(name: string | null): name is View {
   return name !== null && Object.hasOwn(VIEWS, name);
 }
 
+let instead = '';
+
+/** Shows one page in place of every view's own: a developer's, on another port perhaps. */
+export function replacePages(address: string): void {
+  instead = address;
+}
+
 /** The address of a view's page inside the frame. */
 export function pageOf(view: View): string {
-  return `${view === 'market' ? marketUrl() : VIEWS[view].page}?embed=1`;
+  const page = instead || (view === 'market' ? marketUrl() : VIEWS[view].page);
+  return `${page}${page.includes('?') ? '&' : '?'}embed=1`;
 }
 
 /** The storefront: the configured market's, through the page server, unless another one was set by hand. */

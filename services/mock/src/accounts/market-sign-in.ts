@@ -2,7 +2,7 @@ import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#commo
 import { readMarketSessionDoc, servicesConfig, writeMarketSessionDoc } from '#profile';
 import { dropAutoSession } from '../market/developer-session.ts';
 import { ensureBaseKey } from './data-key.ts';
-import { marketUnreachable } from './market-session.ts';
+import { marketTokenFor, marketUnreachable } from './market-session.ts';
 import { withdrawDataKey } from './process-values.ts';
 
 const EXCHANGE_LIMIT_MS = 12_000;
@@ -42,7 +42,17 @@ function nameOf(user: Record<string, unknown> | undefined): string {
   return textOf(user?.email) || textOf(user?.name);
 }
 
+/** Ends the session at the market as well, which would else sign the next user in as this one. Nobody waits for that. */
 export function signOutOfMarket(): void {
+  const base = marketBase();
+  const token = base && marketTokenFor(base);
+  if (token) {
+    void fetchJson(`${base}/market/api/v1/auth/logout`, {
+      method: 'POST',
+      headers: { 'x-davudov-token': token },
+      timeoutMs: 3000,
+    });
+  }
   dropAutoSession();
   writeMarketSessionDoc(null);
   withdrawDataKey();
