@@ -217,8 +217,13 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
   await says(page, '没有待审批的申请');
   await tab(page, '已处理');
   await page.getByRole('row', { name: /水泵看板 · 楼宇自动化 \/ 实时点位 通过 王工/ }).waitFor();
+  const entry = { system: 'BAS', name: '一号泵', kind: 'device', refs: [{ connectorId: 'duv-pump' }] };
+  await service.send('POST', '/data/v1/catalog/entries', entry, admin);
   await page.getByRole('link', { name: '连接器' }).click();
-  await says(page, /个连接器 · 正常/);
+  await says(page, '1 个连接器（目录引用）');
+  await button(page, '查看配置').click();
+  await says(page, '一号泵（BAS · 设备 · draft）');
+  await page.keyboard.press('Escape');
 
   door.signedIn = false;
   await page.getByRole('link', { name: '数据权限审批' }).click();
@@ -250,6 +255,8 @@ async function startDoor(t: TestContext, service: TestDataService) {
     if (!door.signedIn) return replyJson(res, 401, { error: 'login_required' });
     assert.equal(req.headers['x-data-admin'], undefined);
     if (address === '/data/admin/') return res.end(throughMarket((await service.get(address)).body));
+    // An older data service lets only keys look at connectors.
+    if (address === '/market/data-admin/v1/connectors') return replyJson(res, 401, { reason: 'data_key_missing' });
     const known = api[`${req.method} ${address.replace('/market/api/v1/', '')}`];
     if (known) return replyJson(res, 200, known());
     const target = address.replace(/^\/market\/(data-admin\/v1|api\/v1\/data-)/, (_, way) =>

@@ -118,15 +118,14 @@ export function approvalQueues(redraw: () => void): Queues {
       </article>`;
   };
 
+  const empty = () => html`<div class="card">${insteadOfCards(needsToken, fault, items !== null, load)}</div>`;
   return {
     count: () => items?.length ?? 0,
     asked: () => asked,
     load,
-    pending: () =>
-      items?.length
-        ? html`<div class="requests">${repeat(items, keyOf, card)}</div>`
-        : html`<div class="card">${insteadOfCards(needsToken, fault, items !== null, load)}</div>`,
-    handled: () => handled.element,
+    pending: () => (items?.length ? html`<div class="requests">${repeat(items, keyOf, card)}</div>` : empty()),
+    // Both come together: while nobody may see the one, or has yet, there is nothing to say of the other.
+    handled: () => (items || needsToken || (fault && !fault.refused) ? handled.element : empty()),
   };
 }
 

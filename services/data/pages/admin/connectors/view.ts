@@ -39,7 +39,7 @@ export function connectors(source: Connectors, catalog: List<CatalogEntry>, redr
         value: ({ name }) => name,
         cell: ({ name, more }) => html`<strong>${name}</strong><div class="hint">${more}</div>`,
       },
-      { title: '目标地址', value: ({ address }) => address, class: 'long' },
+      { title: '目标地址', value: ({ address }) => address, class: 'address' },
       { title: '健康（最近心跳 / 成功率）', cell: ({ health }) => health(), class: 'long' },
       {
         title: '操作',

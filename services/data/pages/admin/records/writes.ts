@@ -73,11 +73,10 @@ export function heldWrites(redraw: () => void): Section {
 
 /** All that would be sent to the device, so that nobody approves what they can't see. */
 function commandOf({ params, deviceCode }: ApprovalTicket): string {
-  const { code, value, ...rest } = params;
-  const others = Object.entries(rest).filter(([name, given]) => name !== 'deviceCode' || given !== deviceCode);
-  const write = code === undefined ? Object.entries({ value }) : [[String(code), value] as const];
-  return [...write, ...others]
-    .filter(([, given]) => given !== undefined)
+  const { code, value, ...others } = params;
+  const setsProperty = code !== undefined && value !== undefined;
+  return Object.entries(setsProperty ? { [String(code)]: value, ...others } : params)
+    .filter(([name, given]) => name !== 'deviceCode' || given !== deviceCode)
     .map(([name, given]) => `${name} = ${typeof given === 'string' ? given : JSON.stringify(given)}`)
     .join('，');
 }
