@@ -97,12 +97,13 @@ function removeTokenEntry(): undefined {
 function wireTokenEntry(refreshAll: () => Promise<void>): HTMLElement {
   const entry = document.querySelector<HTMLFormElement>('#token-entry')!;
   entry.querySelector('input')!.value = adminToken();
-  entry.addEventListener('submit', (event) => {
-    event.preventDefault();
+  const load = whileBusy(async () => {
     if (!adminToken()) return toast('先填管理令牌', 'bad');
     keepToken();
-    void refreshAll();
+    await refreshAll();
   });
+  entry.addEventListener('submit', (event) => event.preventDefault());
+  entry.querySelector('#token-load')!.addEventListener('click', load); // which Enter in the field does, too
   entry.querySelector('#token-clear')!.addEventListener('click', forgetToken);
   return entry;
 }

@@ -58,6 +58,10 @@ export function approvalQueues(redraw: () => void): Queues {
       handled.show([]);
       return redraw();
     }
+    if (!items) {
+      fault = null; // they are on their way, and the page says so
+      redraw();
+    }
     try {
       const { items: found, marketFault } = await pendingItems();
       if (signal.aborted) return; // a newer question is under way
