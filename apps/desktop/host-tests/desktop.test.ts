@@ -127,12 +127,12 @@ test('pages reach the desk through their window, and only from its top', async (
   assert.equal(await call((url) => davudovShell.openExternal(url), 'file:///etc/passwd'), '只允许 http(s) 链接');
   await call((url) => davudovShell.openExternal(url), 'https://example.com/a b');
   await page.evaluate("open('https://example.com/new'); open('mailto:li@example.org')");
-  const opened = () => desktop.calls().filter(({ name }) => name === 'xdg-open');
-  await until('both links', () => opened().length === 2);
-  assert.deepEqual(
-    opened().flatMap(({ args }) => args),
-    ['https://example.com/a%20b', 'https://example.com/new'],
-  );
+  await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<a href="https://example.com/tab">tab</a>')`);
+  await page.getByText('tab', { exact: true }).dispatchEvent('click', { ctrlKey: true });
+  const opened = () => desktop.calls().flatMap(({ name, args }) => (name === 'xdg-open' ? args : []));
+  await until('every link', () => opened().length === 3);
+  const links = ['https://example.com/a%20b', 'https://example.com/new', 'https://example.com/tab'];
+  assert.deepEqual(opened().sort(), links);
   await until('one window', () => page.context().pages().length === 1);
 
   for (const origin of [desktop.gateway, desktop.pages.replace('127.0.0.1', 'localhost')]) {

@@ -50,7 +50,10 @@ export function createShell(options: ShellOptions): WindowShell {
       onLost() {
         window = null;
         log('窗口意外关闭，重新打开');
-        shell.createWindow().catch((fault) => log('窗口打不开：', describeError(fault)));
+        shell.createWindow().catch((fault) => {
+          log('窗口打不开：', describeError(fault));
+          if (!tray) options.quit(); // nobody could reach this program any more
+        });
       },
     });
     platform.setMenus?.(applicationMenus(shell, options));

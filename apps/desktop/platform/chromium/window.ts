@@ -34,7 +34,7 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
   const scripts = pageScripts(WORLD);
   await Promise.all([
     page('Page.enable'),
-    page('Runtime.enable'),
+    page('Runtime.enable'), // else nothing is told of the page's calls
     page('Runtime.addBinding', { name: WORLD, executionContextName: WORLD }),
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.beside, worldName: WORLD }),
@@ -95,7 +95,9 @@ async function attach(browser: ChildProcess, debug: Debugger): Promise<{ targetI
 /** Closes every further window at once. Pages in frames ask for them too, and some frames are pages of their own here. */
 function refuseWindows(debug: Debugger, own: string, { onNewWindow }: WindowOptions): void {
   debug.hear(({ method, params, sessionId }) => {
-    if (method === 'Page.windowOpen') onNewWindow(params.url);
+    // A click with Ctrl wants a new tab, which is told in another way.
+    const isTab = method === 'Page.frameRequestedNavigation' && /^new/.test(params.disposition);
+    if (method === 'Page.windowOpen' || isTab) onNewWindow(params.url);
     if (method === 'Target.targetCreated' && params.targetInfo.targetId !== own) {
       debug.ask('Target.closeTarget', { targetId: params.targetInfo.targetId }).catch(() => {});
     }
