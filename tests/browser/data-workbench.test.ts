@@ -80,7 +80,8 @@ test('an administrator decides who gets which data, and which write is carried o
   assert.equal(service.engine.writes().length, 1);
   await hold();
   service.engine.failing = 500;
-  await button(page, '刷新').click();
+  await page.getByRole('link', { name: '连接器' }).click();
+  await page.getByRole('link', { name: '数据权限审批' }).click();
   await button(page, '批准并执行').click();
   await says(page, /^失败：/);
 });

@@ -1,5 +1,5 @@
 import { html } from 'lit';
-import { type Address, goTo, tabs, type View } from '#kit';
+import { goTo, tabs, type View } from '#kit';
 import type { Header } from '../header.ts';
 import { accessLog } from '../records/access-log.ts';
 import { auditLog } from '../records/audit.ts';
@@ -20,22 +20,19 @@ export function approvals(queues: Queues, { status }: Header, redraw: () => void
     section('audit', '能力审计', '能力审计', auditLog(redraw)),
     section('write', '写操作审批', '写操作审批', heldWrites(redraw)),
   ];
-  const now = ({ query }: Address) => sections.find(({ id }) => id === query.get('tab')) ?? sections[0]!;
+  let open = sections[0]!;
   return {
     id: 'approvals',
     label: '数据权限审批',
     count: queues.count,
-    enter(address) {
-      const { failed, section } = now(address);
-      void attempt(failed, section.load);
+    enter({ query }) {
+      open = sections.find(({ id }) => id === query.get('tab')) ?? open; // who comes back finds what was open
+      void attempt(open.failed, open.section.load);
     },
-    draw(address) {
-      const { id, section } = now(address);
-      return html`
-        ${status()}
-        ${tabs('审批', sections, id, (next) => goTo(`#/approvals?tab=${next}`))}
-        ${section.draw()}`;
-    },
+    draw: () => html`
+      ${status()}
+      ${tabs('审批', sections, open.id, (id) => goTo(`#/approvals?tab=${id}`))}
+      ${open.section.draw()}`,
   };
 }
 
