@@ -44,7 +44,7 @@ test('pages of allowed origins may read replies, and no others', async (t) => {
   // The line of a request is written once its caller has the reply.
   const logged = await until('four lines', () => {
     const lines = readLines<AccessLogEntry>(file);
-    return lines.length >= 4 && lines;
+    return lines.length >= 4 ? lines : null;
   });
   assert.deepEqual(
     logged.map(({ method, reason }) => [method, reason]),
