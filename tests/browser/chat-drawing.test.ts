@@ -135,7 +135,7 @@ test('a narrow table leaves codes and numbers whole while a text has room', asyn
   );
   const lines = await page.locator('td').evaluateAll((cells) =>
     cells.map((cell) => {
-      const range = document.createRange();
+      const range = cell.ownerDocument.createRange();
       range.selectNodeContents(cell);
       return new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;
     }),
@@ -152,7 +152,7 @@ test('a question with many options keeps its buttons and its error in sight', as
   for (const part of ['.ask-error', '.ask-confirm', '.ask-field']) {
     const shown = await page.locator(part).evaluate((element) => {
       const { left, top, height } = element.getBoundingClientRect();
-      return element.contains(document.elementFromPoint(left + 5, top + height / 2));
+      return element.contains(element.ownerDocument.elementFromPoint(left + 5, top + height / 2));
     });
     assert.ok(shown, part);
   }
