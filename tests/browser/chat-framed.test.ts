@@ -38,6 +38,7 @@ test('sessions and folders are switched beside a running turn, which takes no fo
   await page.locator('#newFolder').click();
   await page.keyboard.type('巡检');
   await page.keyboard.press('Enter');
+  await page.locator('.folder').waitFor(); // the list is drawn anew with it, which would end a drag
   await row('水泵').dragTo(page.locator('.folder', { hasText: '巡检' }));
   await page.locator('#newChat').click();
   await chat.locator('.empty-state').waitFor();

@@ -140,15 +140,13 @@ function row(session: SessionListRow): TemplateResult {
     @dragstart=${(event: DragEvent) => dragHandlers.start(event, id)}
     @dragend=${dragHandlers.end}
   >
-    <span class=${title.length > ROW_TITLE ? 'title cut more' : 'title cut'} title=${cutUnits(title, TITLE_MAX)}
+    <span class=${title.length > ROW_TITLE ? 'title cut more' : 'title cut'} title=${[cutUnits(title, TITLE_MAX), workHint(session)].join('\n').trim()}
       >${cutUnits(title, ROW_TITLE) || t('（空会话）')}</span
     >
-    <span class="row-end">
-      ${state(session, active)}
-      <span class="row-tools">
-        ${rowButton('pen', '重命名会话', '重命名（F2）', () => askTitle(id))}
-        ${rowButton('bin', '删除会话', '删除会话（Delete）', () => askDelete(id))}
-      </span>
+    ${state(session, active)}
+    <span class="row-tools">
+      ${rowButton('pen', '重命名会话', '重命名（F2）', () => askTitle(id))}
+      ${rowButton('bin', '删除会话', '删除会话（Delete）', () => askDelete(id))}
     </span>
   </div>`;
 }
@@ -175,17 +173,24 @@ function accessibleName(session: SessionListRow): string {
   return `${t('会话')}：${session.title || t('（空会话）')}${state && `（${t(state)}）`}`;
 }
 
+/** What a running session does. The row's buttons cover its state under the pointer, so its title tells this as well. */
+function workHint(session: SessionListRow): string {
+  const { running } = session;
+  if (!running || !isRunning(session)) return '';
+  if (!isWaiting(session)) {
+    return `${t('正在执行')}：${running.phase || t('分析中')}（${running.steps || 0} ${t('步')}）`;
+  }
+  return running.question ? `${t('等你回答')}：${running.question.question}` : t('这一轮在等你回答，切回去就能答');
+}
+
 /** What stands at the right of a row: what the session waits for or does, that it has news, or its age. */
 function state(session: SessionListRow, active: boolean): TemplateResult {
   const { running } = session;
+  const hint = workHint(session);
   if (running && isWaiting(session)) {
-    const hint = running.question
-      ? `${t('等你回答')}：${running.question.question}`
-      : t('这一轮在等你回答，切回去就能答');
     return html`<span class="when live" title=${hint}><i class="dot warn"></i>${t('待回答')}</span>`;
   }
   if (running && isRunning(session)) {
-    const hint = `${t('正在执行')}：${running.phase || t('分析中')}（${running.steps || 0} ${t('步')}）`;
     return html`<span class="when live" title=${hint}
       ><i class="dot on"></i><span class="time">${shortElapsed(running.startedAt || Date.now())}</span></span
     >`;
