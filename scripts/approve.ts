@@ -24,10 +24,12 @@ for (const ticket of waiting.reverse()) {
 }
 terminal.close();
 
+/** The words are the agent's own: nothing in them may move the cursor or turn the line around. */
 function describe({ id, deviceCode, capabilityId, params, createdAt }: ApprovalTicket): string {
   const { code, value } = params;
   const change = code ? `${code} = ${JSON.stringify(value)}` : capabilityId;
-  return `${change} on ${deviceCode} (${id}, asked ${new Date(createdAt).toLocaleTimeString()})`;
+  const line = `${change} on ${deviceCode} (${id}, asked ${new Date(createdAt).toLocaleTimeString()})`;
+  return line.replace(/[\p{Cc}\p{Cf}]/gu, '�');
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each caller knows what it asks for

@@ -25,7 +25,7 @@ export function demoApprover(): DemoApprover | null {
 export async function startDemo(gateway: string): Promise<NodeJS.ProcessEnv> {
   const engine = createServer(engineListener(demoPumps()));
   await new Promise<void>((resolve) => engine.listen(0, '127.0.0.1', resolve));
-  const token = randomBytes(24).toString('hex');
+  const token = process.env.DATA_AUTH_ADMIN_TOKEN || randomBytes(24).toString('hex');
   replaceJson(approverFile(), { gateway, token } satisfies DemoApprover, { private: true });
   return {
     DAVUDOV_DEMO: '1',
