@@ -23,6 +23,8 @@ export interface Desktop {
   calls(): { name: string; args: string[] }[];
 }
 
+const LONGEST_MS = 5 * 60_000;
+
 export async function desktopOf(t: TestContext, env: Record<string, string> = {}): Promise<Desktop> {
   const started: ReturnType<typeof startProgram>[] = [];
   t.after(() => Promise.all(started.map((program) => program.kill()))); // before their folder goes
@@ -69,7 +71,12 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
     async page() {
       const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${browserPort}`).catch(() => null);
       const browser = await until('the window', connect);
-      t.after(() => browser.close());
+      // A call that is never answered has no limit of its own, and would hold up all other tests.
+      const guard = setTimeout(() => browser.close(), LONGEST_MS);
+      t.after(() => {
+        clearTimeout(guard);
+        return browser.close();
+      });
       return until('the page', () =>
         browser
           .contexts()[0]
