@@ -112,7 +112,7 @@ test('damaged settings and a gateway that is away are told on each card', async 
   await says(page, '#builtinMsg', '本机网关不可达，稍后再试');
   await page.getByLabel('交互面板').click();
   await says(page, '#plugMsg', '操作失败：本机服务未响应');
-  assert.ok(await page.getByLabel('交互面板').isChecked(), 'the switch went back');
+  await page.getByLabel('交互面板').and(page.locator(':checked')).waitFor(); // the switch goes back
 
   await page.reload();
   await page.getByText('读不到本机网关。定时任务只在桌面客户端里可用。').waitFor();
