@@ -2,6 +2,7 @@ import '../client/page.ts';
 import { store, toast } from '#kit';
 import { findGateway } from '../data/gateway.ts';
 import { MOCK_BASE } from './chat-api.ts';
+import { initScheduleRunner, stopScheduleRunner } from './chat-schedule.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
 import { $, refocus } from './messages/index.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
@@ -47,19 +48,32 @@ initQueueUi();
 showRuntimeState();
 refocus();
 keepDraft();
+const restored = showSession();
+runSchedules();
 start();
 
 /** First what was said, then a turn that still runs, and only then what waits to be sent. */
 async function start(): Promise<void> {
   try {
-    if (S.sessionId) await switchSession(S.sessionId);
-    else showNewWork();
+    await restored;
     if (!(await maybeAttachRunningJob())) settleHistory();
   } finally {
     S.ready = true; // whatever fails, the user can go on
     pumpQueue();
   }
   if (question) sendText(question);
+}
+
+async function showSession(): Promise<void> {
+  if (S.sessionId) await switchSession(S.sessionId);
+  else showNewWork();
+}
+
+/** Due runs wait for the history and the queue, but not for a turn that still runs: of each task, only its newest waits. */
+function runSchedules(): void {
+  initScheduleRunner(restored);
+  window.addEventListener('pagehide', stopScheduleRunner);
+  window.addEventListener('pageshow', ({ persisted }) => persisted && initScheduleRunner(restored)); // back again
 }
 
 function showNewWork(): void {

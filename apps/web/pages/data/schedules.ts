@@ -1,4 +1,11 @@
-import type { ScheduleCheck, ScheduleList, ScheduleView } from '#contracts/schedules';
+import type {
+  DueList,
+  RunnerState,
+  ScheduleCheck,
+  ScheduleList,
+  ScheduleReport,
+  ScheduleView,
+} from '#contracts/schedules';
 import type { Reply } from '#kit';
 import { askGateway, path } from './gateway.ts';
 
@@ -32,4 +39,21 @@ export function enableTask(id: string, enabled: boolean): Promise<Reply<unknown>
 
 export function deleteTask(id: string): Promise<Reply<unknown>> {
   return askGateway(path`/schedules/${id}`, { method: 'DELETE' });
+}
+
+/** A run is handed out once: an answer that comes late must not be thrown away. */
+const DUE_MS = 60_000;
+
+/** Tells that a chat page is open, which is where due tasks run. */
+export function notePresence(sessionId: string): Promise<Reply<RunnerState>> {
+  return askGateway('/client/presence', { body: { sessionId } });
+}
+
+/** Takes the runs that wait for the chat page. */
+export function dueRuns(sessionId: string): Promise<Reply<DueList>> {
+  return askGateway(path`/schedules/due?sessionId=${sessionId}`, { timeoutMs: DUE_MS });
+}
+
+export function reportRun(id: string, report: ScheduleReport): Promise<Reply<unknown>> {
+  return askGateway(path`/schedules/${id}/report`, { body: report });
 }
