@@ -47,9 +47,10 @@ const files = { 'driver.js': guideDriver, 'index.js': observed };
 
 test('a connector written by the guide is packed, loaded, killed in the middle of a call, and answers the next', async (t) => {
   const sim = await startService(t, 'sim');
-  const options = await packed(t, files);
-  const base = `${sim.url}/qx-hmi-service/v2`;
-  const { driver, dir, ...loaded } = loadLconn({ ...options, config: { base }, timeoutMs: PATIENCE_MS });
+  const protocol = { type: 'http', endpoint: `${sim.url}/qx-hmi-service/v2/engine` };
+  const manifest = { 'manifest.json': JSON.stringify({ ...exampleManifest, protocol }) };
+  const options = { ...(await packed(t, { ...files, ...manifest })), timeoutMs: PATIENCE_MS };
+  const { driver, dir, ...loaded } = loadLconn(options);
   assert.deepEqual([loaded.id, loaded.name, loaded.version], ['bas-rest-demo', 'BAS 示例连接器（REST）', '1.0.0']);
 
   assert.deepEqual(await driver.health(), { ok: true, status: 200 });
@@ -76,7 +77,7 @@ test('a connector written by the guide is packed, loaded, killed in the middle o
   assert.equal(fs.readFileSync(path.join(dir, 'calls.log'), 'utf8'), 'start\nwait\n'); // nothing was sent again
 
   const last = await pidNow();
-  const again = loadLconn({ ...options, config: { base }, timeoutMs: PATIENCE_MS });
+  const again = loadLconn(options);
   await until('the process of the first load has ended', () => !isAlive(last));
   assert.equal((await again.driver.health()).ok, true);
 });
