@@ -70,7 +70,7 @@ test('a finished task is told while nobody looks, and a click on the notice lead
   const notice = `Notification = class {
     static permission = 'granted';
     constructor(title, { body }) {
-      document.title = title + ' | ' + body;
+      document.documentElement.dataset.notice = title + ' | ' + body;
       setTimeout(() => this.onclick());
     }
   }`;
@@ -83,7 +83,7 @@ test('a finished task is told while nobody looks, and a click on the notice lead
   await isWindow('minimized');
   await page.evaluate((task) => davudovShell.notify.done(task), report);
   assert.equal(await opened, 'session-1');
-  assert.equal(await page.title(), 'Tarnello | 任务失败：查水位');
+  assert.equal(await page.locator('html').getAttribute('data-notice'), 'Tarnello | 任务失败：查水位');
   await isWindow('normal');
 
   await page.evaluate(() => davudovShell.windowControls.minimize());
