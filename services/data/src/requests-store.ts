@@ -1,5 +1,14 @@
 import path from 'node:path';
-import { appendLine, eachTextLine, installPath, parseRecord, readLines, replaceFile, setAside } from '#common';
+import {
+  appendLine,
+  eachTextLine,
+  installPath,
+  parseRecord,
+  readLines,
+  replaceFile,
+  setAside,
+  withFileLock,
+} from '#common';
 import type { DataRequest } from '#contracts/data-service';
 
 /** Where the users' requests lie: the same place for every data folder, unless `DATA_REQUESTS_FILE` names another. */
@@ -14,20 +23,21 @@ export function listRequests(): DataRequest[] {
 }
 
 export function addRequest(request: DataRequest): void {
-  appendLine(requestsFile(), request);
+  const file = requestsFile();
+  withFileLock(file, () => appendLine(file, request));
 }
 
-/** Changes a request and gives it back; null when there is none with this id. */
+/** Changes a request and gives it back; null when there is none with this id. Another service may use the same list. */
 export function updateRequest(id: string, patch: Partial<DataRequest>): DataRequest | null {
   const file = requestsFile();
-  let updated: DataRequest | null = null;
-  const requests = listRequests().map((request) => {
-    if (request.id !== id) return request;
-    updated = { ...request, ...patch, updatedAt: Date.now() };
+  return withFileLock(file, () => {
+    const requests = readLines<DataRequest>(file);
+    const updatedAt = Date.now();
+    const after = requests.map((request) => (request.id === id ? { ...request, ...patch, updatedAt } : request));
+    const updated = after.findLast((request) => request.id === id);
+    if (!updated) return null;
+    if (eachTextLine(file).some((line) => !parseRecord(line))) setAside(file); // what can't be read here, a person may
+    replaceFile(file, after.map((request) => `${JSON.stringify(request)}\n`).join(''));
     return updated;
   });
-  if (!updated) return null;
-  if (eachTextLine(file).some((line) => !parseRecord(line))) setAside(file); // what can't be read here, a person may
-  replaceFile(file, requests.map((request) => `${JSON.stringify(request)}\n`).join(''));
-  return updated;
 }

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { DataRequest } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
+import { tempDir } from '#tests/support';
 import { admin, PUMP, startData, type TestDataService } from './data-service.fixture.ts';
 
 const REQUESTS = '/data/v1/requests';
@@ -114,4 +115,22 @@ test('a damaged list of requests is kept before it is rewritten', async (t) => {
   const kept = fs.readdirSync(path.dirname(list)).find((name) => name.startsWith('requests.jsonl.damaged-'));
   assert.match(fs.readFileSync(path.join(path.dirname(list), kept!), 'utf8'), /req_torn/);
   assert.equal((await service.get(REQUESTS, admin)).body.data.count, 2);
+});
+
+test('two services over one list of requests undo none of each other’s decisions', async (t) => {
+  const shared = { DATA_REQUESTS_FILE: path.join(tempDir(t), 'requests.jsonl') };
+  const services = await Promise.all([startData(t, shared), startData(t, shared)]);
+  const apps = await Promise.all(
+    services.map(async (service) => (await service.issue('desktop', { kind: 'dev' })).app),
+  );
+  await Promise.all(
+    Array.from({ length: 80 }, async (_, at) => {
+      const service = services[at % 2]!;
+      const { id } = await file(service, apps[at % 2]!, {});
+      await decide(service, id, 'reject');
+    }),
+  );
+  const { requests } = (await services[0]!.get(REQUESTS, admin)).body.data;
+  const decided = requests.filter(({ status }: DataRequest) => status === 'rejected').length;
+  assert.deepEqual([requests.length, decided], [80, 80]);
 });
