@@ -1,4 +1,5 @@
 import type { AskQuestion } from '#contracts/chat';
+import type { PluginSummary } from '#contracts/plugins';
 import { store } from '#kit';
 import type { HistoryRow, SendQueue } from './records.ts';
 
@@ -18,6 +19,10 @@ export const S = {
   lastUserText: '',
   /** Reply mode of the session's turns. */
   chatMode: 'standard',
+  /** Plugins that the session's turns may use; null while it follows the settings. */
+  sessionPlugins: null as string[] | null,
+  /** Every plugin that the gateway knows. */
+  allPlugins: [] as PluginSummary[],
   /** The gateway's job of the turn that is run or followed. */
   activeJobId: '',
   /** Its name once the gateway gives it, while a turn request is out; empty when it ends without one. */

@@ -5,6 +5,7 @@ import { MOCK_BASE } from './chat-api.ts';
 import { initScheduleRunner, stopScheduleRunner } from './chat-schedule.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
 import { $, refocus } from './messages/index.ts';
+import { initMode, initSessionPlugins } from './modes/chat-modes.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
 import { initDock } from './screen/dock.ts';
 import { bindKeys } from './screen/keys.ts';
@@ -45,6 +46,8 @@ window.addEventListener('drop', ({ dataTransfer }) => {
   if (dataTransfer?.files.length) toast('还不能添加文件，这个功能会随以后的版本提供。');
 });
 initQueueUi();
+initMode();
+initSessionPlugins();
 showRuntimeState();
 refocus();
 keepDraft();

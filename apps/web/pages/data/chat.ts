@@ -1,4 +1,5 @@
 import type { AskAnswer, ChatHealth, ChatStreamEvent, JobSummary, TurnRequest } from '#contracts/chat';
+import type { ReplyModeChoice } from '#contracts/settings';
 import { type Reply, readEvents, type StreamEnd } from '#kit';
 import { askGateway, gateway, path } from './gateway.ts';
 
@@ -10,6 +11,11 @@ const CANCEL_MS = 5000;
 /** Whether the agent can work, and with what. */
 export function chatHealth(signal?: AbortSignal): Promise<Reply<ChatHealth>> {
   return askGateway('/chat/health', { signal });
+}
+
+/** The ways to answer, as the gateway describes them. */
+export function replyModes(): Promise<Reply<{ modes: ReplyModeChoice[] }>> {
+  return askGateway('/chat/modes');
 }
 
 /** Starts a turn and hands over its events until it or the connection ends: it goes on as a job without its caller. */

@@ -1,6 +1,8 @@
 import { type ShellMessage, tellShell } from '#kit';
 import { commandOf } from '../../client/index.ts';
+import { S } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
+import { applyMode, closeModeMenu, REPLY_MODES } from '../modes/chat-modes.ts';
 import { send } from '../turns/composer.ts';
 
 /** The frame page cannot hear keys that are pressed in here, so its shortcuts are passed on. */
@@ -12,11 +14,24 @@ export function bindKeys(): void {
     send();
   });
   document.addEventListener('keydown', (event) => {
+    const mode = modeOf(event);
+    if (mode) {
+      event.preventDefault();
+      applyMode(S.sessionId, mode.id);
+      closeModeMenu();
+      return;
+    }
     const message = shortcut(event);
     if (!message) return;
     event.preventDefault();
     tellShell(message);
   });
+}
+
+/** By the key's place: with Alt held, some keyboards write another character there. */
+function modeOf({ code, altKey, ctrlKey, metaKey }: KeyboardEvent): (typeof REPLY_MODES)[number] | undefined {
+  const digit = altKey && !ctrlKey && !metaKey && /^Digit(\d)$/.exec(code)?.[1];
+  return digit ? REPLY_MODES[Number(digit) - 1] : undefined;
 }
 
 function shortcut(event: KeyboardEvent): ShellMessage | undefined {

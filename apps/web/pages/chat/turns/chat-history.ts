@@ -1,7 +1,7 @@
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
 import { failureText } from '#kit';
 import { sessionHistory } from '../../data/sessions.ts';
-import { historyState, setSession } from '../chat-state.ts';
+import { historyState, S, setSession } from '../chat-state.ts';
 import {
   $,
   addMsg,
@@ -12,6 +12,7 @@ import {
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
+import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
 import type { HistoryRow } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
 import { CUT_OFF, offerRetry } from './run-outcome.ts';
@@ -23,6 +24,9 @@ const ROWS_AT_ONCE = 40;
 /** Makes a session current and draws what was said in it. */
 export async function switchSession(id: string): Promise<void> {
   setSession(id);
+  applyMode(id, readMode(id));
+  S.sessionPlugins = readSessionPlugins(id);
+  if (S.allPlugins.length) renderSessionPlugins();
   clearMessages();
   announce('session-changed', { sessionId: id });
   try {

@@ -70,6 +70,7 @@ function requestOf(sending: Sending, said: SendPayload): TurnRequest {
     sessionId: S.sessionId,
     mode: S.chatMode,
   };
+  if (S.sessionPlugins) body.plugins = S.sessionPlugins;
   if (quote) Object.assign(body, { quote, quoteRole });
   if (planContext) Object.assign(body, { planContext, plan: false });
   else if (plan) body.plan = true;
@@ -136,6 +137,9 @@ async function endWithoutDone(view: RunView, end: StreamEnd, closedBy: unknown):
     await attachJob(view);
   } else if (end.ok) fail(view, '连接已结束，没有收到完成事件，请重试');
   else fail(view, `连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
+  if (end.message === 'bad_plugins') {
+    addNotice('本会话选用的插件里有已经卸载的，这一轮没有开始。点输入框下面的「插件」，再点「恢复全局」，然后重试。');
+  }
 }
 
 function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs: number): void {

@@ -1,0 +1,10 @@
+export {
+  applyMode,
+  closeModeMenu,
+  initMode,
+  openModeMenu,
+  REPLY_MODES,
+  readMode,
+  renderModeMenu,
+} from './reply-mode.ts';
+export { initSessionPlugins, readSessionPlugins, renderSessionPlugins } from './session-plugins.ts';

@@ -1,0 +1,67 @@
+import { html, render } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import type { PluginSummary } from '#contracts/plugins';
+import { store } from '#kit';
+import { pluginLibrary } from '../../data/plugins.ts';
+import { S, sessionKey } from '../chat-state.ts';
+import { $ } from '../messages/index.ts';
+import { popup } from '../screen/popup.ts';
+
+const storeKey = (sessionId = S.sessionId) => `davudov.plugins.${sessionKey(sessionId)}`;
+
+/** The session's own plugins; null while it follows the settings. */
+export function readSessionPlugins(sessionId = S.sessionId): string[] | null {
+  const stored = store.getJson<string[]>(storeKey(sessionId));
+  return Array.isArray(stored) ? stored : null;
+}
+
+/** What the next turn may use. */
+function pluginsInUse(): string[] {
+  return S.sessionPlugins ?? S.allPlugins.filter(({ enabled }) => enabled).map(({ id }) => id);
+}
+
+export function renderSessionPlugins(): void {
+  const inUse = pluginsInUse();
+  const tools = S.allPlugins.filter(({ kind }) => kind === 'tool');
+  const list = $('sessPlugList');
+  if (list) {
+    const rows = repeat(
+      tools,
+      ({ id }) => id,
+      (plugin) => rowOf(plugin, inUse.includes(plugin.id)),
+    );
+    render(tools.length ? rows : html`<p class="hint">没有可切换的工具插件</p>`, list);
+  }
+  const hint = $('sessPlugHint');
+  if (hint) hint.textContent = S.sessionPlugins ? '仅本会话' : '跟随全局';
+  const label = $('sessPlugLabel');
+  if (label) label.textContent = `插件 ${inUse.length}`;
+}
+
+function rowOf({ id, title }: PluginSummary, checked: boolean): unknown {
+  const change = ({ target }: Event) => usePlugin(id, (target as HTMLInputElement).checked);
+  return html`<label><input type="checkbox" .checked=${checked} @change=${change}><span>${title}</span></label>`;
+}
+
+function usePlugin(id: string, use: boolean): void {
+  const others = pluginsInUse().filter((used) => used !== id);
+  S.sessionPlugins = use ? [...others, id] : others;
+  store.setJson(storeKey(), S.sessionPlugins);
+  renderSessionPlugins();
+}
+
+function followSettings(): void {
+  S.sessionPlugins = null;
+  store.remove(storeKey());
+  renderSessionPlugins();
+}
+
+export async function initSessionPlugins(): Promise<void> {
+  S.sessionPlugins = readSessionPlugins(); // a turn may begin before the gateway has told what there is
+  const [wrap, button, panel] = [$('sessPlugWrap'), $('sessPlugBtn'), $('sessPlugPanel')];
+  if (wrap && button && panel) popup(wrap, button, panel);
+  $('sessPlugReset')?.addEventListener('click', followSettings);
+  const reply = await pluginLibrary();
+  S.allPlugins = reply.data?.items ?? [];
+  renderSessionPlugins();
+}
