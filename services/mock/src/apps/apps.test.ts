@@ -78,6 +78,21 @@ const uploaded = {
   ...{ uploadedAt: '2027-01-01', reviews: [], bytes: Buffer.from('x'), manifest: { name: 'x', version: '0.0.1' } },
 };
 
+test('apps whose names have no Latin letter get an identity each', async (t) => {
+  const market = await startMarket(t);
+  const gateway = await startGateway(t, { MARKET_BASE: market.url });
+  market.versions.push({ ...uploaded, appId: 'demo-app-3' });
+  for (const [name, expected] of [
+    ['一号泵房', /^demo-app$/],
+    ['二号泵房', /^demo-app-2$/],
+    ['三号泵房', /^demo-app-[a-z0-9]{6}$/],
+  ] as const) {
+    const { body } = await gateway.send('POST', '/apps/from-template', { template: 'pump-card', name });
+    assert.match(body.data?.appId ?? body.message, expected);
+    assert.equal(readJsonIn(gateway, name).appId, body.data.appId);
+  }
+});
+
 test('an identity is judged here and at the market, and an adopted one counts as it was adopted', async (t) => {
   const market = await startMarket(t);
   const gateway = await startGateway(t, { MARKET_BASE: market.url });

@@ -2,9 +2,9 @@ import path from 'node:path';
 import { describeError, isRecord, Refusal, readJson, serial, textOf } from '#common';
 import type { AppManifest } from '#contracts/apps';
 import { servicesConfig } from '#profile';
-import { chooseAnother, claimAppId, suggestAppId } from './availability.ts';
+import { chooseAnother, claimAnyAppId, claimAppId, suggestAppId } from './availability.ts';
 import { appsRoot, findApp, isFolder, safeName, type WorkspaceApp } from './folders.ts';
-import { appIdOf, manifestStore } from './identity.ts';
+import { appIdOf, manifestStore, NAMELESS } from './identity.ts';
 import { templatesRoot } from './list.ts';
 import { buildApp, copyFolder, putAppInPlace } from './swap.ts';
 
@@ -24,13 +24,14 @@ export function createFromTemplate(template: string, named: string): Promise<Cre
   const source = path.join(templatesRoot(), key);
   if (!key || !isFolder(source)) throw new Refusal('template_not_found', `template_not_found: ${key}`);
   return serial('create-app', async () => {
-    const appId = appIdOf(readJson<AppManifest | null>(path.join(source, 'app.json'), null, isRecord), name);
+    const wanted = appIdOf(readJson<AppManifest | null>(path.join(source, 'app.json'), null, isRecord), name);
     if (findApp(name)) {
-      const message = `应用目录「${name}」已存在（appId ${appId}），${chooseAnother(appId)}`;
-      throw new Refusal('app_id_taken', message, { appId, suggestion: suggestAppId(appId) });
+      const message = `应用目录「${name}」已存在（appId ${wanted}），${chooseAnother(wanted)}`;
+      throw new Refusal('app_id_taken', message, { appId: wanted, suggestion: suggestAppId(wanted) });
     }
     const app = { name, folder: path.join(appsRoot(), name) };
-    const free = await claimAppId(appId, app.folder);
+    const free = await (wanted === NAMELESS ? claimAnyAppId(app.folder) : claimAppId(wanted, app.folder));
+    const { appId } = free;
     try {
       putAppInPlace(
         buildApp((fresh) => copyFolder(source, fresh)),
