@@ -39,6 +39,22 @@ test('the user signs in at the market, comes back to the same view and signs out
   await until('the market to hear of it', () => asked.includes('POST /market/api/v1/auth/logout'));
 });
 
+test('nobody is led to a market that does not answer', async (t) => {
+  let away = true;
+  const market = await serve(t, (_, res) => (away ? res.destroy() : res.writeHead(200, HTML).end('<p>账号</p>')));
+  const client = await startClient(t, { CENTER_BASE: market });
+  const page = await openPage(t, client.page('shell.html'));
+  const signIn = async () => {
+    await page.locator('#account').click();
+    await page.getByRole('menuitem', { name: '去登录' }).click();
+  };
+  await signIn();
+  await page.getByText('应用市场现在连不上，稍后再试。').waitFor();
+  away = false;
+  await signIn();
+  await page.waitForURL(`${market}/market/user/**`);
+});
+
 test('a server that stays away is told apart from a fault of the client', async (t) => {
   let away = true;
   const data = await serve(t, (_, res) => (away ? res.destroy() : res.end('{"code":0,"data":{}}')));

@@ -10,24 +10,33 @@ import { isView, type View } from './views.ts';
 
 /** Views that a framed page may ask to come back to after a sign-in. */
 const RETURNS: unknown[] = ['apps', 'env', 'mydata', 'market', 'chat'];
-const PROBE_MS = 2500;
+/** How long the account page may take to answer: whoever wants to sign in waits longer than who has just left. */
+const PROBE_MS = { in: 8000, out: 2500 };
+/** After that a new click counts: the browser may have given up, or brought this page back as it was. */
+const LEAVING_MS = 3000;
 
 let signingIn = false;
 let signingOut = false;
 
-/** Leads the whole window to the market's account page, which comes back here on the same view. */
+/**
+ * Leads the whole window to the market's account page, which comes back here on the same view. Nobody is led to a page
+ * that isn't there: a desktop window has no way back from it.
+ */
 export async function goLogin(asked?: unknown): Promise<void> {
   if (signingIn) return;
   signingIn = true;
   const view = isView(String(asked)) && RETURNS.includes(asked) ? (asked as View) : shown.view;
   if (isEmbedded()) postToHost({ type: 'davudov:login', return: view });
   else {
-    const base = await marketCenterBase();
-    if (base || (await marketAnswers(base))) {
+    const services = await serviceSettings();
+    const base = baseOf(services);
+    if (await marketAnswers(base, PROBE_MS.in)) {
       location.href = loginUrl(base, view);
+      setTimeout(() => (signingIn = false), LEAVING_MS);
       return;
     }
-    toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
+    if (!services.ok) toast(t('本地服务未响应'));
+    else toast(t(base ? '应用市场现在连不上，稍后再试。' : '还没有设置应用市场的地址。可以在「设置」里填写。'));
   }
   signingIn = false;
 }
@@ -41,8 +50,8 @@ export async function logoutToAccountless(done: () => Promise<void>): Promise<vo
   store.remove('davudov.username');
   await done();
   signingOut = false;
-  const base = await marketCenterBase();
-  if (!(await marketAnswers(base))) return;
+  const base = baseOf(await serviceSettings());
+  if (!(await marketAnswers(base, PROBE_MS.out))) return;
   location.href = `${base}/market/user/?logout=1&return=${encodeURIComponent(shellViewUrl(shown.view))}`;
 }
 
@@ -59,8 +68,7 @@ export async function openMarketConsole(): Promise<void> {
 }
 
 /** Empty when no market is known: then the page server may still forward to one. */
-async function marketCenterBase(): Promise<string> {
-  const services = await serviceSettings();
+function baseOf(services: Awaited<ReturnType<typeof serviceSettings>>): string {
   return services.ok ? withoutSlash(services.data.center?.base ?? '') : '';
 }
 
@@ -79,9 +87,9 @@ function shellViewUrl(view: View): string {
 }
 
 /** Whether the account page is there; of another origin's answer nothing can be read but that it came. */
-async function marketAnswers(base: string): Promise<boolean> {
+async function marketAnswers(base: string, patienceMs: number): Promise<boolean> {
   try {
-    const signal = AbortSignal.timeout(PROBE_MS);
+    const signal = AbortSignal.timeout(patienceMs);
     const reply = await fetch(`${base}/market/user/`, { mode: 'no-cors', cache: 'no-store', signal });
     return reply.type === 'opaque' || reply.ok;
   } catch {
