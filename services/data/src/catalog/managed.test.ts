@@ -111,3 +111,13 @@ test('administrators write the catalogue, apps see what is published, each chang
     ],
   );
 });
+
+test('two services over one data folder keep each other’s entries', async (t) => {
+  const shared = { DATA_DIR: tempDir(t) };
+  const services = await Promise.all([startData(t, shared), startData(t, shared)]);
+  const names = Array.from({ length: 80 }, (_, at) => `pump ${at}`);
+  await Promise.all(
+    names.map((name, at) => services[at % 2]!.send('POST', '/data/v1/catalog/entries', { system: 'BAS', name }, admin)),
+  );
+  assert.equal((await services[0]!.get('/data/v1/catalog/entries', admin)).body.data.count, names.length);
+});

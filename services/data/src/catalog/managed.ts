@@ -180,4 +180,4 @@ const asCatalog = (found: unknown = { version: 1, entries: [] }): Catalog | null
 
 const file = () => path.join(dataDir(), 'catalog', 'entries.json');
 
-const store = () => documentStore(file(), asCatalog, { damaged: 'set-aside' });
+const store = () => documentStore(file(), asCatalog, { damaged: 'set-aside', shared: true });
