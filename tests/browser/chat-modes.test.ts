@@ -59,6 +59,10 @@ test('a session has plugins of its own until it follows the settings again', asy
   assert.equal(await label.innerText(), `插件 ${enabled.length - 1}`);
   await page.keyboard.press('Escape');
   assert.equal(await page.locator('#sessPlugPanel').isVisible(), false);
+  assert.equal(await page.locator('#sessPlugBtn:focus').count(), 1);
+  await page.keyboard.press('Enter');
+  await page.locator('#sessPlugReset').press('Tab');
+  assert.equal(await page.locator('#sessPlugPanel').isVisible(), false, 'it does not stay over what has the focus now');
   await say(page, '你好', '好');
   await status(page).getByText('已完成').waitFor();
 

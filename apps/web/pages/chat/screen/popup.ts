@@ -30,6 +30,9 @@ export function popup(wrap: HTMLElement, button: HTMLElement, panel: HTMLElement
   // Seen on its way down, so that nothing that keeps its clicks to itself keeps the panel open.
   document.addEventListener('click', ({ target }) => wrap.contains(target as Node) || shown.close(), { capture: true });
   window.addEventListener('blur', shown.close); // a click into the page around this one is none in this document
+  wrap.addEventListener('focusout', ({ relatedTarget: next }) => {
+    if (next instanceof Node && !wrap.contains(next)) show(false); // the Tab key has led out of it
+  });
   wrap.addEventListener('keydown', (event) => {
     if (panel.hidden) return;
     if (event.key === 'Escape') {
