@@ -39,6 +39,20 @@ test('the user signs in at the market, comes back to the same view and signs out
   await until('the market to hear of it', () => asked.includes('POST /market/api/v1/auth/logout'));
 });
 
+test('the frame hears of a registration, and of a sign-in that went through another browser', async (t) => {
+  const market = await serve(t, (_, res) =>
+    res.end(JSON.stringify({ ok: true, token: 'b'.repeat(64), user: { name: '李工', role: 'ops' } })),
+  );
+  const client = await startClient(t, { CENTER_BASE: market, MARKET_BASE: market });
+  const page = await openPage(t, client.page('shell.html?view=display&registered=1'));
+  await page.getByText('注册申请已提交。管理员审批通过后，即可用这个账号登录Tarnello。').waitFor();
+  assert.equal(new URL(page.url()).search, '?view=display');
+  await page.locator('#statText').getByText('就绪').waitFor();
+  await client.gateway.get(`/auth/market-callback?code=${'a'.repeat(36)}`);
+  await page.evaluate(`window.dispatchEvent(new Event('focus'))`);
+  await page.locator('#accName').getByText('李工').waitFor();
+});
+
 test('nobody is led to a market that does not answer', async (t) => {
   let away = true;
   const market = await serve(t, (_, res) => (away ? res.destroy() : res.writeHead(200, HTML).end('<p>账号</p>')));

@@ -190,6 +190,11 @@ export const DICT: ReadonlyMap<string, string> = new Map([
     '还没有设置应用市场的地址。可以在「设置」里填写。',
     'The address of the app market is not set yet. Enter it in Settings.',
   ],
+  ['注册申请已提交', 'Registration submitted'],
+  [
+    '。管理员审批通过后，即可用这个账号登录Tarnello。',
+    '. You can sign in with this account once an administrator has approved it.',
+  ],
   ['应用市场现在连不上，稍后再试。', 'The app market does not answer. Try again later.'],
   ['这个页面还没有开放，会随以后的版本提供。', ' is not open yet; a later version brings it.'],
   ['页面现在打不开，稍后再试。', 'The page cannot be opened now. Try again later.'],

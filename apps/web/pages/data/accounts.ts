@@ -8,6 +8,8 @@ export function signOut(): Promise<Reply<unknown>> {
 }
 
 /** Who is signed in, if anybody. */
-export function accountStatus(options: Pick<RequestOptions, 'timeoutMs'> = {}): Promise<Reply<AccountStatus>> {
+export function accountStatus(
+  options: Pick<RequestOptions, 'timeoutMs' | 'signal'> = {},
+): Promise<Reply<AccountStatus>> {
   return askGateway('/auth/status', options);
 }

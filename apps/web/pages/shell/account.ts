@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { layer } from '#kit';
+import { latest, layer, toast } from '#kit';
 import { $, t } from '../client/index.ts';
 import { accountStatus } from '../data/accounts.ts';
 import { go } from './navigate.ts';
@@ -15,6 +15,10 @@ const ENTRIES: { view: View; label: string; keys: string }[] = [
 
 const ROLE_LABEL: Record<string, string> = { admin: '管理员', ops: '运维', user: '用户' };
 
+const REGISTERED_MS = 10_000;
+
+const newest = latest();
+
 let account = { name: '', email: '', role: '' };
 
 export function bindAccount(): void {
@@ -25,12 +29,24 @@ export function bindAccount(): void {
     if ($('account').ariaExpanded !== 'true') openMenu();
   });
   $('marketAdmin').addEventListener('click', openMarketConsole);
+  window.addEventListener('focus', loadAccount); // the user may have signed in with the system's browser
+  greetRegistered();
+}
+
+/** Somebody who has just registered comes back signed out: that is no failure. Said once, not at every reload. */
+function greetRegistered(): void {
+  const address = new URL(location.href);
+  if (address.searchParams.get('registered') !== '1') return;
+  address.searchParams.delete('registered');
+  history.replaceState(null, '', address);
+  toast(`${t('注册申请已提交')}${t('。管理员审批通过后，即可用这个账号登录Tarnello。')}`, 'ok', REGISTERED_MS);
 }
 
 /** Reads who is signed in. The client works without an account; a failure leaves the bar as it was. */
 export async function loadAccount(): Promise<void> {
-  const reply = await accountStatus();
-  if (!reply.ok) return;
+  const signal = newest();
+  const reply = await accountStatus({ signal });
+  if (signal.aborted || !reply.ok) return;
   const { currentUser, email, role } = reply.data;
   account = { name: currentUser ?? '', email: email ?? '', role: role ?? '' };
   paintAccount();
