@@ -49,6 +49,7 @@ export function startBrowser({ profile, appId, url, width, height }: BrowserOpti
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
+    '--disable-background-timer-throttling', // scheduled tasks run in the page, also while its window is out of sight
     `--app=${url}`,
   ];
   // Its own log says nothing to a user of this program.
