@@ -1,7 +1,7 @@
 // npm run approve: shows what the agent wants to switch and lets it go, one by one.
 // Outside the demonstration DATA_AUTH_ADMIN_TOKEN names the administrator's token, as at the start.
 import { createInterface } from 'node:readline/promises';
-import { type FetchResult, fetchJson } from '#common';
+import { type FetchResult, fetchJson, plainLine } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
 import { demoApprover } from './demo.ts';
 
@@ -24,12 +24,10 @@ for (const ticket of waiting.reverse()) {
 }
 terminal.close();
 
-/** The words are the agent's own: nothing in them may move the cursor or turn the line around. */
 function describe({ id, deviceCode, capabilityId, params, createdAt }: ApprovalTicket): string {
   const { code, value } = params;
   const change = code ? `${code} = ${JSON.stringify(value)}` : capabilityId;
-  const line = `${change} on ${deviceCode} (${id}, asked ${new Date(createdAt).toLocaleTimeString()})`;
-  return line.replace(/[\p{Cc}\p{Cf}]/gu, '�');
+  return plainLine(`${change} on ${deviceCode} (${id}, asked ${new Date(createdAt).toLocaleTimeString()})`);
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each caller knows what it asks for

@@ -70,7 +70,8 @@ test('an administrator decides who gets which data, and which write is carried o
   await tab(page, '授权台账');
   await page.getByRole('row', { name: /pump-watch .*attributes/ }).waitFor();
 
-  const hold = () => service.send('POST', '/data/v1/capabilities/device.set_property/invoke', WRITE, app);
+  const hold = (write: object = WRITE) =>
+    service.send('POST', '/data/v1/capabilities/device.set_property/invoke', write, app);
   await hold();
   await tab(page, '写操作审批');
   await page.getByRole('cell', { name: 'device.set_property APumpStartStopControl = 1' }).waitFor();
@@ -78,10 +79,11 @@ test('an administrator decides who gets which data, and which write is carried o
   await says(page, /已执行：\{[\s\S]*"executed": true/);
   await says(page, '没有待审批');
   assert.equal(service.engine.writes().length, 1);
-  await hold();
-  service.engine.failing = 500;
+  await hold({ ...WRITE, value: '0\u202E1' });
   await page.getByRole('link', { name: '连接器' }).click();
   await page.getByRole('link', { name: '数据权限审批' }).click();
+  await says(page, 'APumpStartStopControl = 0\uFFFD1'); // not turned around, as 1 before 0
+  service.engine.failing = 500;
   await button(page, '批准并执行').click();
   await says(page, /^失败：/);
 });

@@ -51,6 +51,11 @@ export function countWithin(named: unknown, usual: number, most: number): number
   return Math.min(Math.max(Math.trunc(numberOf(named)) || usual, 1), most);
 }
 
+/** What an approver reads of somebody else's words: nothing in it moves the cursor or turns the line around. */
+export function plainLine(text: string): string {
+  return text.replace(/[\p{Cc}\p{Cf}]/gu, '\uFFFD');
+}
+
 /** One line about any fault. */
 export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);

@@ -1,3 +1,4 @@
+import { plainLine } from '#common/text';
 import type { DataScope } from '#contracts/dataauth';
 import { request } from '#kit';
 import { signedOn } from '../api.ts';
@@ -51,7 +52,7 @@ export function scopeName({ system, deviceType, dataDomains, access }: DataScope
   const domains = [...new Set(codes.map(domainName))];
   const writes = access === 'write' || domains.includes(CONTROL);
   const where = `${systemName(system || '全部系统')} / ${nameIn(DEVICE_TYPES, deviceType || '全部设备')}`;
-  return `${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`;
+  return plainLine(`${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`);
 }
 
 const appNames = new Map<string, Promise<string>>();

@@ -1,4 +1,5 @@
 import { html } from 'lit';
+import { plainLine } from '#common/text';
 import type { ApprovalTicket } from '#contracts/capability';
 import { dayAndTime, statusTag, whileBusy } from '#kit';
 import { dataApi } from '../api.ts';
@@ -19,10 +20,11 @@ export function heldWrites(redraw: () => void): Section {
       {
         title: '能力',
         value: ({ capabilityId }) => capabilityId,
-        cell: (ticket) => html`<code>${ticket.capabilityId}</code><div class="command">${commandOf(ticket)}</div>`,
+        cell: (ticket) =>
+          html`<code>${plainLine(ticket.capabilityId)}</code><div class="command">${commandOf(ticket)}</div>`,
         class: 'long',
       },
-      { title: '设备', value: ({ deviceCode }) => deviceCode, class: 'code' },
+      { title: '设备', value: ({ deviceCode }) => plainLine(deviceCode ?? ''), class: 'code' },
       { title: '状态', value: ({ status }) => status, cell: ({ status }) => statusTag('warn', status) },
       {
         title: '操作',
@@ -77,6 +79,6 @@ function commandOf({ params, deviceCode }: ApprovalTicket): string {
   const setsProperty = code !== undefined && value !== undefined;
   return Object.entries(setsProperty ? { [String(code)]: value, ...others } : params)
     .filter(([name, given]) => name !== 'deviceCode' || given !== deviceCode)
-    .map(([name, given]) => `${name} = ${typeof given === 'string' ? given : JSON.stringify(given)}`)
+    .map(([name, given]) => plainLine(`${name} = ${typeof given === 'string' ? given : JSON.stringify(given)}`))
     .join('，');
 }
