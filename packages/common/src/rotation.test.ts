@@ -36,7 +36,8 @@ test('old files go by number and by age', (t) => {
       fs.writeFileSync(`${file}.${age}`, '');
       fs.utimesSync(`${file}.${age}`, new Date(now - age * DAY), new Date(now - age * DAY));
     }
-    for (const other of [`${file}.head`, `${file}.head.tmp-12`, `${file}.lock`, `${file}2`]) fs.writeFileSync(other, '');
+    for (const other of [`${file}.head`, `${file}.head.tmp-12`, `${file}.lock`, `${file}2`])
+      fs.writeFileSync(other, '');
     fs.writeFileSync(file, 'full');
     fs.utimesSync(file, new Date(now), new Date(now));
     const rotated = rotateIfNeeded(file, { maxBytes: 1, now, ...keep });
