@@ -190,6 +190,17 @@ test('everything is reached from the keyboard, however long the list is', async 
   await chat.locator('button:focus').waitFor();
 });
 
+test('a key that is pressed while a page loads is not lost', async (t) => {
+  const client = await startClient(t);
+  const page = await openFrame(t, client, 'shell.html?view=display');
+  const shown = page.frameLocator('#frame');
+  await page.route('**/js/settings.js', () => {}); // never answered: the page goes on loading
+  await shown.getByRole('button', { name: 'English' }).press('Control+6');
+  await framed(page, 'settings.html?embed=1');
+  await page.keyboard.press('Control+7');
+  await shown.getByText('服务商').waitFor();
+});
+
 test('every view has its address, its place in the navigation and a word when it is not there yet', async (t) => {
   const client = await startClient(t);
   const current = (page: Page) => page.locator('#navigation [aria-current=page]').allInnerTexts();

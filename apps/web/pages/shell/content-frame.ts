@@ -12,6 +12,8 @@ interface FrameHooks {
 let shown = '';
 /** It is a new chat: the cursor belongs into its message box, unless the user has gone elsewhere. */
 let toWrite = false;
+/** The frame had the focus. Keys pressed while its next page loads would be lost there, so it waits outside. */
+let toReturn = false;
 
 /** Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page. */
 export function loadPage(address: string, name: string, write = false): void {
@@ -19,7 +21,12 @@ export function loadPage(address: string, name: string, write = false): void {
   toWrite = write;
   $('frameNote').hidden = true;
   $('frameLoading').hidden = false;
-  $<HTMLIFrameElement>('frame').contentWindow?.location.replace(new URL(address, location.href));
+  const frame = $<HTMLIFrameElement>('frame');
+  if (document.activeElement === frame) {
+    toReturn = true;
+    frame.blur();
+  }
+  frame.contentWindow?.location.replace(new URL(address, location.href));
 }
 
 export function watchContentFrame({ loaded, back }: FrameHooks): void {
@@ -33,6 +40,8 @@ export function watchContentFrame({ loaded, back }: FrameHooks): void {
     if (fault) page?.body?.replaceChildren(); // the bare text would show while the next page loads
     if (page) loaded(page);
     else frame.blur(); // keys pressed in there would be lost
+    if (page && toReturn && document.activeElement === document.body) frame.focus();
+    toReturn = false;
     if (toWrite && !document.activeElement?.closest('input, dialog')) page?.getElementById('input')?.focus();
   });
   $('frameNoteBack').addEventListener('click', back);
