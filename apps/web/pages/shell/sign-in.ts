@@ -1,6 +1,6 @@
 import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
-import { desktopBridge, t } from '../client/index.ts';
+import { $, desktopBridge, t } from '../client/index.ts';
 import { signOut } from '../data/accounts.ts';
 import { gateway } from '../data/gateway.ts';
 import { serviceSettings } from '../data/services.ts';
@@ -28,9 +28,12 @@ export async function goLogin(asked?: unknown): Promise<void> {
   const view = isView(String(asked)) && RETURNS.includes(asked) ? (asked as View) : shown.view;
   if (isEmbedded()) postToHost({ type: 'davudov:login', return: view });
   else {
+    $('frameLoading').hidden = false;
     const services = await serviceSettings();
     const base = baseOf(services);
-    if (await marketAnswers(base, PROBE_MS.in)) {
+    const answers = await marketAnswers(base, PROBE_MS.in);
+    $('frameLoading').hidden = true;
+    if (answers) {
       location.href = loginUrl(base, view);
       setTimeout(() => (signingIn = false), LEAVING_MS);
       return;
