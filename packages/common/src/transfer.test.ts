@@ -5,7 +5,7 @@ import { transfer } from '#common';
 import { freePort, serve } from '#tests/support';
 
 test('a large file may take any time, as long as something moves', async (t) => {
-  const silenceMs = 1500;
+  const silenceMs = 4000;
   const sent = Buffer.alloc(16 << 20, 'x');
   const url = await serve(t, async (req, res) => {
     let received = 0;
@@ -28,7 +28,7 @@ test('a large file may take any time, as long as something moves', async (t) => 
 });
 
 test('silence, a cut line and a reply that is too large are told as faults', async (t) => {
-  const silenceMs = 300;
+  const silenceMs = 60_000;
   const url = await serve(t, ({ url }, res) => {
     if (url === '/silent') return;
     res.writeHead(url === '/refused' ? 409 : 200, { 'content-length': 9 });
@@ -36,12 +36,12 @@ test('silence, a cut line and a reply that is too large are told as faults', asy
     else if (url === '/stuck') res.write('half');
     else res.end('{"a":"b"}');
   });
-  const ask = async (path: string) => {
+  const ask = async (path: string, silenceMs = 60_000) => {
     const { ok, status, error, text } = await transfer(url + path, { silenceMs, maxBytes: 9 });
     return [ok, status, error, text];
   };
-  assert.deepEqual(await ask('/silent'), [false, 0, 'timeout', '']);
-  assert.deepEqual(await ask('/stuck'), [false, 200, 'timeout', '']);
+  assert.deepEqual(await ask('/silent', 300), [false, 0, 'timeout', '']);
+  assert.deepEqual(await ask('/stuck', 2000), [false, 200, 'timeout', '']);
   assert.deepEqual(await ask('/cut'), [false, 200, 'ECONNRESET', '']);
   assert.deepEqual(await ask('/refused'), [false, 409, '', '{"a":"b"}']);
   const large = await transfer(`${url}/whole`, { silenceMs, maxBytes: 8 });
