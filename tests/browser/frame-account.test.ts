@@ -85,6 +85,27 @@ test('a server that stays away is told apart from a fault of the client', async 
   await page.locator('#statText').getByText('就绪').waitFor();
 });
 
+test('two probes that fail with a good one between them raise no alarm', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, 'about:blank');
+  await page.clock.install();
+  const results = [false, true, false];
+  let probes = 0;
+  await page.route('**/services/health', (route) => {
+    const services = [{ name: 'data', label: '数据服务', ok: results[probes++] }];
+    return route.fulfill({ json: { code: 0, data: { configured: true, services } } });
+  });
+  await page.goto(client.page('shell.html'));
+  await until('the first probe', () => probes === 1);
+  await page.locator('#statText').getByText('就绪').waitFor();
+  await page.locator('#newChat').click(); // asks again
+  await until('the second probe', () => probes === 2);
+  await page.clock.runFor(5000);
+  await page.evaluate(`fetch('shell.html').then((reply) => reply.text())`);
+  assert.equal(probes, 2);
+  assert.equal(await page.locator('#netBanner').isVisible(), false);
+});
+
 test('a machine without a project is led to the settings, and asked only once', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('shell.html'), { firstRun: true });

@@ -27,6 +27,7 @@ export async function checkNetwork(force = false): Promise<NetworkVerdict | null
   const unreachable = configured ? services.filter(({ ok }) => !ok) : [];
   if (unreachable.length === 0) {
     failures = 0;
+    clearTimeout(confirmation); // else the next single failure would count as confirmed
     hideNetBanner();
     return { reachable: true, slow: configured ? services.filter(({ slow }) => slow) : [] };
   }
