@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { readJson, resolveInside } from '#common';
+import { cachedFile, readJson, resolveInside } from '#common';
 import type { PluginManifest, PluginReason, PluginRecord } from '#contracts/plugins';
 
 const PLUGIN_ID = /^[a-z0-9-]{2,32}$/;
@@ -20,27 +20,48 @@ export interface LoadedPlugins {
 export function loadPlugins({ root }: { root: string }): LoadedPlugins {
   const folder = path.join(root, 'plugins');
   const loaded: LoadedPlugins = { plugins: [], errors: [] };
-  if (!fs.existsSync(folder)) return loaded;
-  for (const id of fs.readdirSync(folder)) {
-    const dir = path.join(folder, id);
-    if (!fs.existsSync(path.join(dir, 'manifest.json'))) continue;
-    const found = loadPlugin(id, dir);
+  for (const id of namesIn(folder)) {
+    const { found, entry } = pluginOf(path.join(folder, id, 'manifest.json'));
+    if (found === null) continue;
     if (typeof found === 'string') loaded.errors.push({ id, reason: found });
-    else loaded.plugins.push(found);
+    else if (entry !== null && !fs.existsSync(entry)) {
+      loaded.errors.push({ id, reason: `mcp_entry_missing:${found.runtime?.mcp}` });
+    } else loaded.plugins.push(found);
   }
   loaded.plugins.sort((a, b) => (a.id < b.id ? -1 : 1));
   return loaded;
 }
 
-/** The plugin, or the reason why it can't be used. */
-function loadPlugin(id: string, dir: string): PluginRecord | string {
+function namesIn(folder: string): string[] {
+  try {
+    return fs.readdirSync(folder);
+  } catch {
+    return []; // nothing is installed
+  }
+}
+
+interface KnownPlugin {
+  /** The plugin, the reason why it can't be used, or null for a folder that holds none. */
+  found: PluginRecord | string | null;
+  /** The program of its tools, which may come and go; null when it has none. */
+  entry: string | null;
+}
+
+/** Pages and turns ask for the whole library all the time; a manifest is read again only when it has changed. */
+const pluginOf = cachedFile((file): KnownPlugin => {
+  if (!fs.existsSync(file)) return { found: null, entry: null };
+  const dir = path.dirname(file);
+  const found = readPlugin(path.basename(dir), dir);
+  const entry = typeof found === 'string' ? undefined : found.runtime?.mcp;
+  return { found, entry: entry ? (resolveInside(dir, String(entry)) ?? '') : null };
+});
+
+function readPlugin(id: string, dir: string): PluginRecord | string {
   const manifest = readJson<PluginManifest | null>(path.join(dir, 'manifest.json'), null);
   if (!manifest) return 'manifest_not_json';
   const missing = REQUIRED.filter((name) => !manifest[name]);
   if (missing.length) return `manifest_missing:${missing.join(',')}`;
   if (manifest.id !== id) return `manifest_id_mismatch:${manifest.id}`;
-  const entry = manifest.runtime?.mcp;
-  if (entry && !fs.existsSync(resolveInside(dir, String(entry)) ?? '')) return `mcp_entry_missing:${entry}`;
   return {
     ...manifest,
     dir,
