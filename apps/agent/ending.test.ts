@@ -42,7 +42,7 @@ test('a run ends with whoever started it, and with it all that it started', asyn
       await until('the command', () => fs.existsSync(file) && fs.readFileSync(file, 'utf8').trim()),
     );
     const agent = Number.parseInt(output, 10);
-    const server = Number(/"result":"(\d+)"/.exec(output)![1]);
+    const server = Number((await until('the answer of the server', () => /"result":"(\d+)"/.exec(output)))[1]);
     assert.ok([agent, server, command].every(isAlive));
     if (ending === 'starter killed') starter.kill('SIGKILL');
     else process.kill(agent, 'SIGTERM');
