@@ -122,8 +122,9 @@ test('a text that names a file of the turn refers to it', () => {
 test('a model that is stuck does not stop the page', () => {
   const stuck = ['[', '[a](', '![', '](', '`', '*', '@', '| ', ' ', '```js\n/*', '```js\n"\\'];
   for (const text of stuck) {
-    const start = performance.now();
+    const start = process.cpuUsage(); // not the clock: other tests run beside this one
     parse(text.repeat(50_000 / text.length));
-    assert.ok(performance.now() - start < 1500, `${text} takes ${performance.now() - start} ms`);
+    const usedMs = process.cpuUsage(start).user / 1000;
+    assert.ok(usedMs < 1500, `${text} takes ${usedMs} ms`);
   }
 });
