@@ -61,11 +61,11 @@ test('a finished task is told while nobody looks, and a click on the notice lead
       return (await browser.send('Browser.getWindowForTarget')).bounds.windowState === state;
     });
   // In place of the system's notices, which a machine without a screen has not: one that is clicked at once.
-  const beside = new Promise<number>((resolve) => {
-    browser.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === 'tarnelloHost' && context.auxData?.frameId) resolve(context.id);
-    });
+  let beside = 0;
+  browser.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name === 'tarnelloHost' && context.auxData?.frameId) beside = context.id;
   });
+  await page.waitForLoadState(); // an earlier document takes its contexts with it
   await browser.send('Runtime.enable');
   const notice = `Notification = class {
     static permission = 'granted';
@@ -74,7 +74,12 @@ test('a finished task is told while nobody looks, and a click on the notice lead
       setTimeout(() => this.onclick());
     }
   }`;
-  await browser.send('Runtime.evaluate', { expression: notice, contextId: await beside });
+  await until('the place beside the page', () =>
+    browser.send('Runtime.evaluate', { expression: notice, contextId: beside }).then(
+      () => true,
+      () => false,
+    ),
+  );
 
   const opened = page.evaluate(() => new Promise((resolve) => void davudovShell.notify.onOpen(resolve)));
   const report = { title: '查水位', sessionId: 'session-1', ok: false, stopped: false };

@@ -20,7 +20,8 @@ export interface LoadedPlugins {
 export function loadPlugins({ root }: { root: string }): LoadedPlugins {
   const folder = path.join(root, 'plugins');
   const loaded: LoadedPlugins = { plugins: [], errors: [] };
-  for (const id of namesIn(folder)) {
+  if (!fs.existsSync(folder)) return loaded;
+  for (const id of fs.readdirSync(folder)) {
     const { found, entry } = pluginOf(path.join(folder, id, 'manifest.json'));
     if (found === null) continue;
     if (typeof found === 'string') loaded.errors.push({ id, reason: found });
@@ -30,14 +31,6 @@ export function loadPlugins({ root }: { root: string }): LoadedPlugins {
   }
   loaded.plugins.sort((a, b) => (a.id < b.id ? -1 : 1));
   return loaded;
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return fs.readdirSync(folder);
-  } catch {
-    return []; // nothing is installed
-  }
 }
 
 interface KnownPlugin {
