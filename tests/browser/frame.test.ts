@@ -198,7 +198,7 @@ test('a key that is pressed while a page loads is not lost', async (t) => {
   await shown.getByRole('button', { name: 'English' }).press('Control+6');
   await framed(page, 'settings.html?embed=1');
   await page.keyboard.press('Control+7');
-  await shown.getByText('服务商').waitFor();
+  await shown.getByText('服务商', { exact: true }).waitFor();
 });
 
 test('every view has its address, its place in the navigation and a word when it is not there yet', async (t) => {
