@@ -83,6 +83,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   const second = await until('the turn that goes on', () => client.model.requests[1], 30_000);
   assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
   assert.equal(await questions(page).last().innerText(), '继续这一轮');
+  await answers(page).last().getByText('第一段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
 
