@@ -1,5 +1,7 @@
 import './globals.ts';
 
+export { mergeApprovals } from './approval/approval-area.ts';
+export { type ApprovalCard, approvalsFromSteps } from './approval/chat-approval.ts';
 export { mdArgs, mergeArts } from './artifacts/artifact-list.ts';
 export type { ArtifactInput } from './artifacts/artifact-records.ts';
 export { normalizeQuestion, selectionLabel } from './ask/chat-askpanel.ts';

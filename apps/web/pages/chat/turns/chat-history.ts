@@ -6,9 +6,11 @@ import {
   $,
   addMsg,
   addNotice,
+  approvalsFromSteps,
   clearAskNotices,
   followEnd,
   friendlyError,
+  mergeApprovals,
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
@@ -159,6 +161,12 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
 }
 
 function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
+  const bubble = messageOf(rows, index);
+  mergeApprovals(bubble, approvalsFromSteps(rows[index]!.trace));
+  return bubble;
+}
+
+function messageOf(rows: HistoryRow[], index: number): HTMLElement {
   const row = rows[index]!;
   if (row.role === 'user' || row.status === 'ok') {
     return newMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts, row.at);

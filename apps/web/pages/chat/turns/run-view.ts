@@ -4,12 +4,14 @@ import { askNoted, askSeen } from '../chat-state.ts';
 import {
   type ArtifactInput,
   actionsRow,
+  approvalsFromSteps,
   askNotice,
   elapsedText,
   eventsFromSnapshot,
   followEnd,
   type MdStream,
   mdArgs,
+  mergeApprovals,
   mergeArts,
   msgHead,
   runViewHtml,
@@ -119,6 +121,7 @@ export class RunView {
   addStep(event: TimelineEvent): void {
     this.events.push(event);
     if (event.kind === 'tool') this.runLine.classList.add('has-detail');
+    if (event.kind === 'tool_result') mergeApprovals(this.bubble, approvalsFromSteps([event]));
     if (!this.detail.hidden) this.drawSteps();
   }
 
