@@ -1,0 +1,105 @@
+import path from 'node:path';
+import { countWithin, cutUnits, describeError, isRecord, journal } from '#common';
+
+/** Who did what to which account, developer, app or catalogue entry. */
+export interface MarketAuditRecord {
+  /** ISO 8601. */
+  at: string;
+  /** An account's user name, or `admin`, `token`, `system`. */
+  actor: string;
+  /** Such as `user.approve`. */
+  action: string;
+  /** `<kind>:<id>`, as in `app:pump-a@1.2.0`, or a bare word. */
+  target: string;
+  detail?: Record<string, Detail>;
+}
+
+type Plain = string | number | boolean;
+type Detail = Plain | Plain[];
+
+export interface AuditFilter {
+  limit?: unknown;
+  action?: string;
+  actor?: string;
+  /** What the target begins with. */
+  target?: string;
+}
+
+/** A read looks at so many of the last lines, and gives no more. */
+export const MAX_READ_LINES = 500;
+const USUAL_LIMIT = 100;
+
+/**
+ * Notes an action. It never fails, for the action itself has succeeded. Small fields alone are kept of `detail`, and
+ * none whose name looks like a secret's.
+ */
+export function audit(
+  folder: string,
+  { actor, action, target, detail }: { actor?: string; action?: string; target?: string; detail?: unknown },
+): void {
+  const cleaned = cleanDetail(detail);
+  const record: MarketAuditRecord = {
+    at: new Date().toISOString(),
+    actor: cutUnits(String(actor || 'admin'), 40),
+    action: cutUnits(String(action || 'unknown'), 60),
+    target: cutUnits(String(target || ''), 200),
+    ...(cleaned && { detail: cleaned }),
+  };
+  try {
+    journalIn(folder).append(record);
+  } catch (error) {
+    console.warn(`[market] 审计写入失败（不影响主操作）：${describeError(error)}`);
+  }
+}
+
+/** The latest records, the newest first; those of one moment in the order in which they were written. */
+export async function readAudit(folder: string, filter: AuditFilter = {}): Promise<MarketAuditRecord[]> {
+  const { action, actor, target } = filter;
+  const match = (record: MarketAuditRecord) =>
+    Boolean(record.action) &&
+    (!action || record.action === action) &&
+    (!actor || record.actor === actor) &&
+    (!target || String(record.target ?? '').startsWith(target));
+  const found = await latestLines(folder, match);
+  return found
+    .reverse()
+    .sort((a, b) => compare(String(b.at ?? ''), String(a.at ?? '')))
+    .slice(0, countWithin(filter.limit, USUAL_LIMIT, MAX_READ_LINES));
+}
+
+async function latestLines(
+  folder: string,
+  match: (record: MarketAuditRecord) => boolean,
+): Promise<MarketAuditRecord[]> {
+  try {
+    return await journalIn(folder).newest({ match, lines: MAX_READ_LINES, limit: MAX_READ_LINES });
+  } catch {
+    return []; // the pages that show it have more to show
+  }
+}
+
+function journalIn(folder: string) {
+  return journal<MarketAuditRecord>(path.join(folder, 'audit.jsonl'));
+}
+
+const SECRET_NAME = /pass|token|secret|salt|hash|api_?key|keycipher|keyiv|keytag/i;
+
+function cleanDetail(detail: unknown): Record<string, Detail> | null {
+  if (!isRecord(detail)) return null;
+  const kept = Object.entries(detail).flatMap(([name, value]) => {
+    const cleaned = SECRET_NAME.test(name) ? undefined : cleanValue(value);
+    return cleaned === undefined ? [] : [[name, cleaned] as const];
+  });
+  return kept.length > 0 ? Object.fromEntries(kept) : null;
+}
+
+function cleanValue(value: unknown): Detail | undefined {
+  if (typeof value === 'string') return cutUnits(value, 300, '…');
+  if (isCount(value)) return value;
+  if (!Array.isArray(value)) return undefined;
+  return value.slice(0, 20).map((item) => (isCount(item) ? item : cutUnits(String(item), 80)));
+}
+
+const isCount = (value: unknown) => typeof value === 'number' || typeof value === 'boolean';
+
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);

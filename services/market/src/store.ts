@@ -1,0 +1,144 @@
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import { compareVersions, describeError, serial } from '#common';
+import { isValidAppId } from '#contracts/manifest';
+import type { AppSummary, VersionMeta, VersionRow } from '#contracts/market-apps';
+import {
+  appFolder,
+  artifactFileName,
+  artifactPath,
+  isPlace,
+  metaPath,
+  sigPath,
+  storedArtifactPath,
+} from './store/places.ts';
+import { changeRecord, readMeta, readRecords, writeRecord } from './store/records.ts';
+import { summaryOf } from './store/summaries.ts';
+
+export { isValidAppId, isValidVersion } from '#contracts/manifest';
+export { artifactFileName, artifactPath, metaPath, readMeta, sigPath, storedArtifactPath };
+
+/**
+ * All versions of all apps, as plain files below `root`: the package, its signature and a record. There is no index:
+ * every answer agrees with what lies on the disk.
+ */
+export async function ensureRoot(root: string): Promise<void> {
+  await fs.promises.mkdir(path.join(root, 'artifacts'), { recursive: true });
+}
+
+/** Orders versions: `1.0.0-rc.1` follows `1.0.0`. */
+export const compareVersion = compareVersions('text');
+
+/**
+ * Runs one change at a time to the record of a version. Whoever reads it to decide what to write reads it in there. A
+ * change must not wait for another one of the same version.
+ */
+export function serializeMetaWrite<T>(appId: string, version: string, write: () => Promise<T> | T): Promise<T> {
+  return serial(`version:${appId}@${version}`, write);
+}
+
+/** Stores a version whole, in place of an earlier one; whether that may be is for the caller to decide. */
+export async function putArtifact(
+  root: string,
+  meta: Omit<VersionMeta, 'artifactFile'>,
+  bytes: Uint8Array,
+  signature = '',
+  fileName = `${meta.version}.vapp`,
+): Promise<VersionMeta> {
+  const { appId, version } = meta;
+  const stored: VersionMeta = { ...meta, artifactFile: fileName };
+  if (!isPlace(appId, version)) throw new Error(`no valid version of an app: ${appId}@${version}`);
+  if (artifactFileName(stored) !== fileName) throw new Error(`no valid name of a package: ${fileName}`);
+  await fs.promises.mkdir(appFolder(root, appId), { recursive: true });
+  await replaceBytes(storedArtifactPath(root, stored), bytes);
+  if (signature) await replaceBytes(sigPath(root, appId, version), signature);
+  else await fs.promises.rm(sigPath(root, appId, version), { force: true });
+  writeRecord(root, stored); // last: a version exists once its record does
+  return stored;
+}
+
+/** Changes some fields of a record, each as a whole. Null when there is no such version. */
+export async function updateMeta(
+  root: string,
+  appId: string,
+  version: string,
+  patch: Partial<VersionMeta>,
+): Promise<VersionMeta | null> {
+  return changeRecord(root, appId, version, (meta) => ({ ...meta, ...patch, updatedAt: new Date().toISOString() }));
+}
+
+export async function bumpDownloads(root: string, appId: string, version: string): Promise<void> {
+  changeRecord(root, appId, version, (meta) => ({ ...meta, downloads: (meta.downloads || 0) + 1 }));
+}
+
+/** Every app, the one with the latest upload first. */
+export async function listApps(root: string): Promise<AppSummary[]> {
+  const folders = await fs.promises.readdir(path.join(root, 'artifacts'), { withFileTypes: true }).catch(() => []);
+  const apps: AppSummary[] = [];
+  for (const folder of folders) {
+    const app = folder.isDirectory() ? await getApp(root, folder.name) : null;
+    if (app) apps.push(app);
+  }
+  return apps.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+}
+
+export async function getApp(root: string, appId: string): Promise<AppSummary | null> {
+  if (!isValidAppId(appId)) return null;
+  const metas = await readRecords(root, appId);
+  return metas.length > 0
+    ? summaryOf(
+        appId,
+        metas.sort((a, b) => compareVersion(b.version, a.version)),
+      )
+    : null;
+}
+
+export type ListedVersion = Pick<AppSummary, 'appId' | 'name'> & VersionRow;
+
+/** The versions of every app in one list. */
+export async function listVersions(
+  root: string,
+  { status, appId, kind }: { status?: string; appId?: string; kind?: string } = {},
+): Promise<ListedVersion[]> {
+  const apps = appId ? [await getApp(root, appId)] : await listApps(root);
+  return apps
+    .filter((app) => app !== null)
+    .flatMap(({ appId, name, versions }) => versions.map((row) => ({ appId, name, ...row })))
+    .filter((row) => (!status || row.status === status) && (!kind || row.kind === kind));
+}
+
+export async function deleteArtifact(root: string, appId: string, version: string): Promise<void> {
+  if (!isPlace(appId, version)) return;
+  const meta = await readMeta(root, appId, version);
+  const files = [artifactPath(root, appId, version), sigPath(root, appId, version), metaPath(root, appId, version)];
+  for (const file of meta ? [storedArtifactPath(root, meta), ...files] : files) {
+    await fs.promises.rm(file, { force: true });
+  }
+}
+
+export type Removal = { removed: true; dir: string } | { removed: false; reason: string; dir?: string };
+
+/** Removes an app with all its versions. The caller has made sure that it was never published. */
+export async function deleteAppArtifacts(root: string, appId: string): Promise<Removal> {
+  if (!isValidAppId(appId)) return { removed: false, reason: 'bad_app_id' };
+  const dir = appFolder(root, appId);
+  try {
+    await fs.promises.rm(dir, { recursive: true, force: true });
+    return { removed: true, dir };
+  } catch (error) {
+    return { removed: false, reason: describeError(error), dir };
+  }
+}
+
+/** Whoever is downloading the old file gets it to its end. Packages are large, so nobody waits for the disk. */
+async function replaceBytes(file: string, data: string | Uint8Array): Promise<void> {
+  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+  try {
+    await fs.promises.writeFile(temporary, data, { flush: true });
+    await fs.promises.rename(temporary, file);
+  } catch (error) {
+    await fs.promises.rm(temporary, { force: true });
+    throw error;
+  }
+}

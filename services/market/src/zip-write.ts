@@ -1,0 +1,1 @@
+export { buildZip } from '#artifact';

@@ -1,0 +1,1 @@
+export { openZip, readJsonEntry } from '#artifact';
