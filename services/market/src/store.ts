@@ -94,6 +94,12 @@ export async function getApp(root: string, appId: string): Promise<AppSummary | 
     : null;
 }
 
+/** The developer who uploaded an app's highest version; null for an administrator's app and for none. */
+export async function ownerOf(root: string, appId: string): Promise<string | null> {
+  const latest = (await getApp(root, appId))?.latestVersion;
+  return (latest && (await readMeta(root, appId, latest))?.ownerId) || null;
+}
+
 export type ListedVersion = Pick<AppSummary, 'appId' | 'name'> & VersionRow;
 
 /** The versions of every app in one list. */

@@ -62,7 +62,12 @@ test('apps are listed by their latest upload, with what their versions say', asy
   const root = await storeWith(
     t,
     { version: '1.2.9', status: 'published', size: 5, trusted: true, uploadedAt: '2027-01-01' },
-    { version: '1.2.10', uploadedAt: '2027-01-02', manifest: { name: '水泵', type: 'cs', author: 'A' } },
+    {
+      version: '1.2.10',
+      uploadedAt: '2027-01-02',
+      ownerId: 'dev_1',
+      manifest: { name: '水泵', type: 'cs', author: 'A' },
+    },
     { appId: 'constructor', uploadedAt: '2027-01-03' },
     { appId: 'damaged', uploadedAt: '2027-01-04' },
   );
@@ -94,6 +99,8 @@ test('apps are listed by their latest upload, with what their versions say', asy
       ['1.2.9', '已发布', true, 'app', 'none', []],
     ],
   );
+  assert.equal(await store.ownerOf(root, 'pump-a'), 'dev_1');
+  assert.equal(await store.ownerOf(root, 'constructor'), null);
   const listed = await store.listVersions(root, { status: 'dev', kind: 'app' });
   assert.deepEqual(
     listed.map(({ appId, version }) => `${appId}@${version}`),
