@@ -1,0 +1,2 @@
+export const SERVICE = 'davudov-market';
+export const VERSION = '0.4.0';

@@ -1,0 +1,23 @@
+/** Everybody's one account in the system. Each operation takes the market's data folder first, and throws refusals. */
+export { ROLES, SERVICE_KEYS, SERVICE_VALUES } from '#contracts/market-people';
+export {
+  decide,
+  getById,
+  listUsers,
+  resetPassword,
+  setGrants,
+  setServices,
+  setStatus,
+} from './users/administration.ts';
+export { ensureBuiltins, type Registration, register } from './users/registration.ts';
+export { isValidEmail, isValidPassword, isValidPhone, validateServices } from './users/rules.ts';
+export {
+  authenticate,
+  authenticatePassword,
+  type Credentials,
+  changePassword,
+  login,
+  logout,
+  type SignedIn,
+} from './users/sign-in.ts';
+export { publicUser } from './users/store.ts';

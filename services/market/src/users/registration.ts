@@ -1,0 +1,120 @@
+import { cutPoints, isAbsent, newId, Refusal, textOf } from '#common';
+import type { MarketRole, PublicUser } from '#contracts/market-people';
+import { hashPassword, type PasswordHash } from '#identity';
+import { isValidEmail, isValidPassword, isValidPhone, passwordOf } from './rules.ts';
+import { ALL_RIGHTS, accountsIn, publicUser, rightsFrom, type User, usernameFrom } from './store.ts';
+
+/** What a form or a program says; everything is checked here. */
+export interface Registration {
+  email?: unknown;
+  phone?: unknown;
+  password?: unknown;
+  confirm?: unknown;
+  name?: unknown;
+  requestedDeveloper?: unknown;
+}
+
+/** Asks for an account: it opens nothing until somebody approves it. */
+export async function register(dataRoot: string, given: Registration): Promise<{ user: PublicUser }> {
+  const email = textOf(given.email).toLowerCase();
+  const phone = textOf(given.phone);
+  const password = passwordOf(given.password);
+  if (!isValidEmail(email)) throw new Refusal('bad_email', '邮箱格式不对');
+  if (phone && !isValidPhone(phone)) throw new Refusal('bad_phone', '手机号要填 11 位内地号码（1 开头）');
+  if (!isValidPassword(password)) throw new Refusal('weak_password', '密码至少 8 位');
+  if (!isAbsent(given.confirm) && String(given.confirm) !== password)
+    throw new Refusal('password_mismatch', '两次输入的密码不一致');
+  const accounts = accountsIn(dataRoot);
+  const refuseTaken = (users: readonly User[]) => {
+    if (users.some((user) => user.email === email))
+      throw new Refusal('email_taken', '这个邮箱已经申请过了，等管理员审批或直接登录');
+  };
+  refuseTaken(accounts.read().users);
+  const user: User = {
+    ...blankUser(await hashPassword(password)),
+    username: usernameFrom(email),
+    email,
+    phone,
+    name: cutPoints(textOf(given.name), 40),
+    requestedDeveloper: given.requestedDeveloper === true,
+  };
+  await accounts.change(({ users }) => {
+    refuseTaken(users);
+    users.push(user);
+  });
+  return { user: publicUser(user) };
+}
+
+export interface Builtins {
+  opsUser?: string;
+  opsPass?: string;
+  adminUser?: string;
+  adminPass?: string;
+}
+
+/** Makes the accounts that are there from the beginning. One that exists stays as it is, its password too. */
+export async function ensureBuiltins(
+  dataRoot: string,
+  { opsUser = 'ops', opsPass, adminUser = 'admin', adminPass }: Builtins,
+): Promise<{ created: { id: string; username: string; role: MarketRole }[] }> {
+  const seeds = [
+    { role: 'ops', name: '运维', username: opsUser.trim(), password: opsPass },
+    { role: 'admin', name: '管理员', username: adminUser.trim(), password: adminPass },
+  ] as const;
+  const wanted = seeds.filter(({ password }) => isValidPassword(password));
+  if (wanted.length === 0) return { created: [] };
+  const accounts = accountsIn(dataRoot);
+  const isMissing = ({ username }: { username: string }, users: readonly User[]) =>
+    !users.some((user) => user.username.toLowerCase() === username.toLowerCase());
+  const missing = wanted.filter((seed) => isMissing(seed, accounts.read().users));
+  const made = await Promise.all(missing.map(async (seed) => builtinUser(seed, await hashPassword(seed.password!))));
+  const created = await accounts.change(({ users }) =>
+    made.filter((user) => {
+      const isNew = isMissing(user, users);
+      if (isNew) users.push(user);
+      return isNew;
+    }),
+  );
+  return { created: created.map(({ id, username, role }) => ({ id, username, role })) };
+}
+
+function builtinUser(
+  { role, name, username }: { role: MarketRole; name: string; username: string },
+  password: PasswordHash,
+): User {
+  const user = blankUser(password);
+  const { createdAt: now } = user;
+  return {
+    ...user,
+    username,
+    email: `${username}@market.local`,
+    name,
+    builtin: true,
+    role,
+    status: 'active',
+    services: ALL_RIGHTS,
+    approvals: { opsAt: now, adminAt: now },
+    approvedAt: now,
+  };
+}
+
+function blankUser(password: PasswordHash): User {
+  return {
+    id: newId('usr-'),
+    username: '',
+    email: '',
+    phone: '',
+    name: '',
+    ...password,
+    builtin: false,
+    role: 'user',
+    status: 'pending',
+    services: rightsFrom({}),
+    approvals: { opsAt: null, adminAt: null },
+    requestedDeveloper: false,
+    appIds: [],
+    createdAt: new Date().toISOString(),
+    approvedAt: null,
+    lastLoginAt: null,
+  };
+}

@@ -1,0 +1,27 @@
+import { isRecord, Refusal, textOf } from '#common';
+import { SERVICE_KEYS, SERVICE_VALUES, type ServiceKey, type ServiceRights } from '#contracts/market-people';
+
+const MIN_PASSWORD = 8;
+
+export const isValidEmail = (value: unknown) => /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(textOf(value));
+export const isValidPhone = (value: unknown) => /^1[3-9]\d{9}$/.test(textOf(value));
+export const isValidPassword = (value: unknown) => passwordOf(value).length >= MIN_PASSWORD;
+
+/** As it was typed: blanks count. */
+export function passwordOf(value: unknown): string {
+  return String(value ?? '');
+}
+
+/** The rights that somebody wants to give; those not named stay as they are. */
+export function validateServices(wanted: unknown): Partial<ServiceRights> {
+  const refuse = (message: string) => new Refusal('bad_services', message);
+  if (!isRecord(wanted)) throw refuse('services 必须是对象');
+  const given = Object.entries(wanted);
+  for (const [key, value] of given) {
+    if (!SERVICE_KEYS.includes(key as ServiceKey)) throw refuse(`未知服务：${key}`);
+    const allowed: readonly unknown[] = SERVICE_VALUES[key as ServiceKey];
+    if (!allowed.includes(value)) throw refuse(`${key} 只能是 ${allowed.join(' / ')}`);
+  }
+  if (given.length === 0) throw refuse('services 不能为空');
+  return wanted;
+}
