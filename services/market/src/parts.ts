@@ -1,3 +1,4 @@
+import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-office/identities.ts';
 import { createIdentities, type Identities } from './identities.ts';
 import type { Settings } from './settings.ts';
 
@@ -6,11 +7,15 @@ export interface Parts {
   settings: Settings;
   /** Who asks. */
   identities: Identities;
+  /** Who may work in the back offices of the services behind the market. */
+  backOffice: BackOfficeIdentities;
 }
 
 export function createParts(settings: Settings): Parts {
+  const identities = createIdentities(settings);
   return {
     settings,
-    identities: createIdentities(settings),
+    identities,
+    backOffice: createBackOfficeIdentities(settings, identities),
   };
 }
