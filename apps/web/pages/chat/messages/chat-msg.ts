@@ -91,7 +91,7 @@ function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult 
 }
 
 globalThis.document?.addEventListener('click', ({ target }) => {
-  const later = target instanceof Element && target.closest('.msg-quote, .msg-like, .msg-dislike');
+  const later = target instanceof Element && target.closest('.msg-quote');
   if (later) toast('这个功能还没有开放，会随以后的版本提供。');
 });
 

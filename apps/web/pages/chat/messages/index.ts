@@ -1,3 +1,4 @@
+import './feedback/chat-feedback.ts';
 import './globals.ts';
 
 export { mergeApprovals } from './approval/approval-area.ts';

@@ -21,6 +21,10 @@ export interface RunInfo {
   /** The answer is a plan, or the turn was to make one. */
   plan?: boolean;
   artifacts?: ArtifactInput[];
+  /** Id of the stored answer; empty when it was not stored. */
+  turnId?: string;
+  /** Files that the turn changed. */
+  changeCount?: number;
 }
 
 /** The error of a turn that went down with the gateway or the agent runtime. */
