@@ -23,11 +23,8 @@ export function replaceFolder<T>(folder: string, fill: (fresh: string) => T): T 
   }
 }
 
-/**
- * Puts back a folder whose place is empty because a process ended while it replaced it. Whoever takes a missing folder
- * for a new one calls this first.
- */
-export function mendFolder(folder: string): void {
+/** Puts back a folder whose place is empty: a replacement failed at its last step, or its process ended there. */
+function mendFolder(folder: string): void {
   const { old } = besides(folder);
   if (!fs.existsSync(folder) && fs.existsSync(old)) patiently(() => fs.renameSync(old, folder));
 }

@@ -6,7 +6,7 @@ import { buildZip } from '#artifact';
 import { sha256 } from '#common';
 import { asking, startProgram } from '#tests/service';
 import { serve, tempDir } from '#tests/support';
-import { downloadArtifactToCache, extractVapp, mendFolder } from '../artifact-unpack.ts';
+import { downloadArtifactToCache, extractVapp } from '../artifact-unpack.ts';
 
 type Files = Record<string, string>;
 
@@ -73,7 +73,7 @@ test('a folder whose replacement was cut off comes back', (t) => {
   const app = path.join(tempDir(t), 'app');
   extractVapp(packed(t, { 'index.mjs': 'old' }), app);
   fs.renameSync(app, `${app}.old`);
-  mendFolder(app);
+  assert.throws(() => extractVapp(packed(t, { 'manifest.json': '{"type":"cs"}' }), app));
   assert.equal(fs.readFileSync(path.join(app, 'index.mjs'), 'utf8'), 'old');
 });
 
