@@ -9,11 +9,23 @@ export interface BootedService {
   containerId?: string;
 }
 
-/** What a driver could do, or why it refuses. */
+/** Whether a driver did what it was asked, or why not. */
 export interface DriverResult {
   ok: boolean;
   reason?: string;
   message?: string;
+}
+
+export interface Deployed extends DriverResult {
+  /** The environment's folder on its host. */
+  dir?: string;
+  version?: string;
+}
+
+/** With the place of the back end, where the environment has an app. */
+export interface RolledBack extends DriverResult, Partial<BootedService> {
+  /** The image that was put by with the snapshot. */
+  image?: string | null;
 }
 
 /** Runs the environments of one machine. The environment service holds one driver, and so does the agent of every host. */
@@ -34,9 +46,9 @@ export interface HostAdapter {
   /** Puts the app as it is now by. */
   snapshot?(vm: VmRecord): Promise<{ tag: string | null; dir: string }>;
   /** Brings the app of a snapshot back and starts it. */
-  rollback?(vm: VmRecord, snap: VmSnapshot, takenPorts?: number[]): Promise<DriverResult>;
+  rollback?(vm: VmRecord, snap: VmSnapshot | null, takenPorts?: number[]): Promise<RolledBack>;
   /** Places the code of a package; the next boot runs it. */
-  deploy?(vm: VmRecord, body: DeployPayload): Promise<DriverResult>;
+  deploy?(vm: VmRecord, body: DeployPayload): Promise<Deployed>;
 }
 
 export type AgentAction = 'snapshot' | 'deploy' | 'boot' | 'rollback' | 'stop' | 'remove' | 'health';
