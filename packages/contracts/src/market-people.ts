@@ -75,3 +75,11 @@ export interface DevApply {
   grantedQuota?: number;
   grantedEnvId?: string;
 }
+
+/** Whom somebody asks who has forgotten the password. */
+export interface AccountContact {
+  name: string;
+  phone: string;
+  email: string;
+  note: string;
+}

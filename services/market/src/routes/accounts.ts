@@ -1,0 +1,63 @@
+import { asRecord, Refusal, textOf } from '#common';
+import type { PublicUser } from '#contracts/market-people';
+import { answer, type RouteSpec, route } from '#server';
+import { audit } from '../audit.ts';
+import { type Asked, clearUserCookie, requestUserToken, userCookie, userToken } from '../identities.ts';
+import type { Parts } from '../parts.ts';
+import { accountContact } from '../sign-in/account-contact.ts';
+import * as users from '../users.ts';
+
+const AT_ACCOUNT_PAGE = '未登录（使用者入口 /market/user/）';
+
+/** Registering, signing in and out, and what people do with their own account. */
+export function accountRoutes({ settings: { dataRoot }, identities, codes }: Parts): RouteSpec[] {
+  const account = (message: string) => async (asked: Asked) => {
+    const user = await identities.accountOf(asked);
+    if (!user) throw new Refusal('unauthorized', message);
+    return user;
+  };
+  const note = (user: PublicUser, action: string, detail?: Record<string, unknown>) =>
+    audit(dataRoot, { actor: user.username || user.email, action, target: `user:${user.id}`, detail });
+  const signedOut = async (token: string) => {
+    await users.logout(dataRoot, token);
+    return answer({ headers: { 'set-cookie': clearUserCookie() } });
+  };
+
+  return [
+    route('POST', '/market/api/v1/users/register', {}, async ({ body }) => {
+      const { user } = await users.register(dataRoot, asRecord(body));
+      console.log(`[market] 使用者申请 ${user.email}（待审批）`);
+      return answer({ status: 201, data: { user, pending: true } });
+    }),
+    route('POST', '/market/api/v1/users/login', {}, async ({ body }) =>
+      signedIn(await users.login(dataRoot, asRecord(body))),
+    ),
+    route('POST', '/market/api/v1/auth/login', {}, async ({ body }) => {
+      const session = await users.login(dataRoot, asRecord(body));
+      const { username, role } = session.user;
+      note(session.user, 'auth.login', { user: username, role });
+      return signedIn(session);
+    }),
+    route('GET', '/market/api/v1/users/me', { caller: account(AT_ACCOUNT_PAGE) }, ({ caller: user }) => ({ user })),
+    route('GET', '/market/api/v1/auth/me', { caller: account('未登录') }, ({ caller: user }) => ({ user })),
+    route('POST', '/market/api/v1/users/logout', {}, (ctx) => signedOut(userToken(ctx))),
+    route('POST', '/market/api/v1/auth/logout', {}, (ctx) => signedOut(requestUserToken(ctx))),
+    route('POST', '/market/api/v1/auth/password', { caller: account('未登录或会话已过期') }, async (ctx) => {
+      const session = await users.changePassword(dataRoot, requestUserToken(ctx), asRecord(ctx.body));
+      note(session.user, 'auth.password');
+      return signedIn(session);
+    }),
+    route('GET', '/market/api/v1/users/account-contact', {}, () =>
+      answer({ headers: { 'cache-control': 'no-store' }, data: { contact: accountContact() } }),
+    ),
+    route('POST', '/market/api/v1/sso/code', { caller: account(AT_ACCOUNT_PAGE) }, (ctx) =>
+      codes.issue({ token: requestUserToken(ctx), user: ctx.caller }),
+    ),
+    route('POST', '/market/api/v1/sso/exchange', {}, ({ body }) => codes.redeem(textOf(body?.code))),
+  ];
+}
+
+/** The token itself travels in the cookie alone. */
+function signedIn({ user, token, expiresAt }: users.SignedIn) {
+  return answer({ headers: { 'set-cookie': userCookie(token) }, data: { user, expiresAt } });
+}
