@@ -1,4 +1,10 @@
-import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerOptions,
+  type ServerResponse,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
@@ -44,6 +50,8 @@ export interface ServiceOptions {
   onFault?(error: unknown, exchange: Exchange | null): void;
   /** Called once the reply is over: for the access log. */
   onReply?(exchange: Exchange): void;
+  /** Limits of the platform's server that don't suit: by itself it ends a request that takes five minutes to arrive. */
+  server?: Pick<ServerOptions, 'maxHeaderSize' | 'requestTimeout'>;
 }
 
 export interface Listening {
@@ -78,7 +86,7 @@ export function createService(options: ServiceOptions): Service {
     res.on('error', () => {}); // a caller that went away is no fault
     void serveRequest(options, table, req, res);
   };
-  return { table, handle, listen: (place) => listen(handle, place) };
+  return { table, handle, listen: (place) => listen(options, handle, place) };
 }
 
 async function serveRequest(
@@ -225,9 +233,13 @@ function headersOf({ headers }: Envelope, res: ServerResponse): OutgoingHttpHead
 
 const STOP_MS = 3000;
 
-async function listen(handle: Service['handle'], place: { host?: string; port: number }): Promise<Listening> {
+async function listen(
+  options: ServiceOptions,
+  handle: Service['handle'],
+  place: { host?: string; port: number },
+): Promise<Listening> {
   const { host = '127.0.0.1', port } = place;
-  const server = createServer(handle);
+  const server = createServer(options.server ?? {}, handle);
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, host, resolve));
   server.on('error', (error) => console.error(error));
   const taken = (server.address() as AddressInfo).port;
