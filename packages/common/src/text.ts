@@ -90,3 +90,11 @@ export function cutMiddle(text: string, max: number, mark: string): string {
   const halved = text.charCodeAt(from) >= 0xdc00 && text.charCodeAt(from) <= 0xdfff;
   return cutUnits(text, half, mark) + text.slice(halved ? from + 1 : from);
 }
+
+/** Orders records by an ISO 8601 time, the latest first. */
+export function newestFirst<T>(timeOf: (record: T) => string): (a: T, b: T) => number {
+  return (a, b) => {
+    const [one, other] = [timeOf(a), timeOf(b)];
+    return one < other ? 1 : one > other ? -1 : 0;
+  };
+}

@@ -1,4 +1,4 @@
-import { cutPoints, isAbsent, newId, numberOf, Refusal, textOf } from '#common';
+import { cutPoints, isAbsent, newestFirst, newId, numberOf, Refusal, textOf } from '#common';
 import {
   type DataGrant,
   type DataKeyRecord,
@@ -133,7 +133,7 @@ export async function listKeys(
     .filter((key) => !filter.status || key.status === filter.status)
     .filter((key) => !filter.kind || (key.kind ?? 'app') === filter.kind)
     .reverse()
-    .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0));
+    .sort(newestFirst(({ createdAt }) => createdAt));
 }
 
 /** The app's grant in an environment, whatever its status. */

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { compareVersions, describeError, serial } from '#common';
+import { compareVersions, describeError, newestFirst, serial } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import type { AppSummary, VersionMeta, VersionRow } from '#contracts/market-apps';
 import {
@@ -80,7 +80,7 @@ export async function listApps(root: string): Promise<AppSummary[]> {
     const app = folder.isDirectory() ? await getApp(root, folder.name) : null;
     if (app) apps.push(app);
   }
-  return apps.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+  return apps.sort(newestFirst(({ updatedAt }) => updatedAt));
 }
 
 export async function getApp(root: string, appId: string): Promise<AppSummary | null> {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { documentStore, isRecord, recordsIn } from '#common';
+import { documentStore, isRecord, newestFirst, recordsIn } from '#common';
 import { type CatalogEntry, ENTRY_STATUSES, type PublishedEntry } from '#contracts/data-service';
 import { dataDir } from '#dataauth';
 import { CatalogError, describedBy, identityOf, kindOf, referencesIn, sensitivityOf, tagsIn } from './entry-fields.ts';
@@ -43,7 +43,7 @@ export function list({ status, system, q = '', includeArchived = false }: EntryF
     .filter((entry) => !system || isSame(entry.system, system))
     .filter(({ name, id, description }) => [name, id, description].some((text) => text.toLowerCase().includes(wanted)))
     .reverse()
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+    .sort(newestFirst(({ updatedAt }) => updatedAt));
   const stats: Record<string, number> = Object.fromEntries(ENTRY_STATUSES.map((name) => [name, 0]));
   for (const entry of all) stats[entry.status] = (stats[entry.status] ?? 0) + 1;
   return { count: entries.length, entries, stats };

@@ -1,4 +1,4 @@
-import { compareVersions } from '#common';
+import { compareVersions, newestFirst } from '#common';
 import type { ChangelogEntry, HistoryEntry } from '#contracts/diagnostics';
 
 const VERSION = /^v?(\d+\.\d+\.\d+(?:-[\da-z.]+)?)/i;
@@ -29,7 +29,7 @@ export function parseHistory(text: string): HistoryEntry[] {
     return { date, title: heading.slice(found.length), body };
   });
   const dated = entries.filter(({ date }) => date);
-  dated.sort((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
+  dated.sort(newestFirst(({ date }) => date));
   return [...dated, ...entries.filter(({ date }) => !date)];
 }
 

@@ -1,4 +1,4 @@
-import { describeError, documentStore, installPath, isRecord } from '#common';
+import { describeError, documentStore, installPath, isRecord, newestFirst } from '#common';
 import type { UpgradeRecord } from '#contracts/diagnostics';
 import type { BuildInfo } from './version.ts';
 
@@ -16,7 +16,7 @@ export function readUpgrades(): UpgradeRecord[] {
     .read()
     .filter(isUpgrade)
     .reverse()
-    .sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0));
+    .sort(newestFirst(({ at }) => at));
 }
 
 /** Notes the running version when it is not the one that ran last. */
