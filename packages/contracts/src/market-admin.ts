@@ -1,0 +1,103 @@
+import type { AppSummary, DeliveryFields, ReviewRecord, VersionRow, VersionStatus } from './market-apps.ts';
+import type { AppCatalogFields, CatalogCategory, CatalogTag, MarketCatalog } from './market-catalog.ts';
+import type { PublicDev } from './market-people.ts';
+
+/** The developer who uploaded an app's newest version. */
+export type AppOwner = Pick<PublicDev, 'id' | 'name' | 'email' | 'status'>;
+
+/** An app in the console's list. */
+export interface AdminAppRow
+  extends Pick<AppSummary, 'appId' | 'name' | 'type' | 'description' | 'author' | 'versionCount' | 'updatedAt'>,
+    AppCatalogFields {
+  typeLabel: string;
+  latestVersion: string | null;
+  latestStatus: VersionStatus | null;
+  latestStatusLabel: string | null;
+  publishedVersion: string | null;
+  publishedAt: string | null;
+  /** Some version waits for its review. */
+  reviewPending: boolean;
+  reviewVersion: string | null;
+  /** Over all versions. */
+  downloads: number;
+  /** `published` wins over `review`; the newest version decides between the others. */
+  status: VersionStatus;
+  statusLabel: string;
+  /** Null for what an administrator uploaded. */
+  owner: AppOwner | null;
+}
+
+export interface AdminAppDetail extends AdminAppRow {
+  delivery: DeliveryFields;
+  versions: (VersionRow & { manifest: unknown; envDeploy: unknown })[];
+}
+
+/** A version that waits for its review. */
+export interface ReviewQueueRow {
+  appId: string;
+  name: string;
+  type: string;
+  typeLabel: string;
+  version: string;
+  kind: string;
+  size: number;
+  uploadedAt: string;
+  submittedAt: string;
+  ageHours: number;
+  owner: Omit<AppOwner, 'status'> | null;
+  reviewCount: number;
+}
+
+/** The catalogue as the console shows it, with how much stands where. */
+export interface AdminCatalogView {
+  categories: (CatalogCategory & { builtin: boolean; appCount: number; publishedCount: number })[];
+  tags: (CatalogTag & { appCount: number })[];
+  featured: FeaturedSlot[];
+  announcement: MarketCatalog['announcement'];
+  updatedAt: string | null;
+}
+
+export interface FeaturedSlot {
+  appId: string;
+  name: string;
+  type: string;
+  typeLabel: string;
+  publishedVersion: string | null;
+  available: boolean;
+}
+
+/** Something that waits for an administrator. `href` is the console's own view of it. */
+export interface AdminTodo {
+  kind: 'review' | 'dev_pending' | 'dev_apply' | 'user_pending';
+  title: string;
+  at: string;
+  href: string;
+  id?: string;
+  devId?: string;
+  appId?: string;
+  version?: string;
+  ageHours?: number;
+}
+
+export interface AdminOverview extends Pick<AdminCatalogView, 'featured' | 'announcement'> {
+  environmentId: string;
+  version: string;
+  counts: Record<
+    'apps' | 'publishedApps' | 'reviewVersions' | 'devs' | 'pendingDevs' | 'users' | 'pendingUsers' | 'downloads',
+    number
+  >;
+  todos: AdminTodo[];
+  recentReviews: RecentReview[];
+  recentApps: (Pick<AdminAppRow, 'appId' | 'name' | 'type' | 'typeLabel' | 'publishedVersion' | 'updatedAt'> & {
+    category: AppCatalogFields['category'];
+  })[];
+  recentAudit: unknown[];
+}
+
+export interface RecentReview extends Pick<ReviewRecord, 'action' | 'at' | 'by' | 'comment'> {
+  appId: string;
+  name: string;
+  version: string;
+  checksPassed: number;
+  checksFailed: number;
+}

@@ -1,0 +1,141 @@
+import { newestFirst } from '#common';
+import type { AdminOverview, AdminTodo, RecentReview, ReviewQueueRow } from '#contracts/market-admin';
+import type { AppSummary } from '#contracts/market-apps';
+import type { DevApply, PublicDev, PublicUser } from '#contracts/market-people';
+import { VERSION } from '../about.ts';
+import { readAudit } from '../audit.ts';
+import { readCatalog, resolveAppCatalog } from '../catalog.ts';
+import { listApplies, listDevs, reconcileApplies } from '../devs.ts';
+import type { Settings } from '../settings.ts';
+import { listApps } from '../store.ts';
+import { listUsers } from '../users.ts';
+import { downloadsOf, typeLabelOf } from './app-views.ts';
+import { catalogView } from './catalog-view.ts';
+import { buildReviewQueue } from './review-queue.ts';
+
+/** What the console opens with. */
+export async function adminOverview({
+  dataRoot,
+  environmentId,
+}: Pick<Settings, 'dataRoot' | 'environmentId'>): Promise<AdminOverview> {
+  await settleApplies(dataRoot);
+  const apps = await listApps(dataRoot);
+  const catalog = readCatalog(dataRoot);
+  const devs = await listDevs(dataRoot);
+  const [queue, people, applies, view, recentAudit] = await Promise.all([
+    buildReviewQueue(dataRoot, apps, new Map(devs.map((dev) => [dev.id, dev]))),
+    listUsers(dataRoot),
+    listApplies(dataRoot),
+    catalogView(dataRoot, apps, catalog),
+    readAudit(dataRoot, { limit: 8 }),
+  ]);
+  const users = people.filter(({ builtin }) => !builtin);
+  return {
+    environmentId,
+    version: VERSION,
+    counts: {
+      apps: apps.length,
+      publishedApps: apps.filter(({ publishedVersion }) => publishedVersion).length,
+      reviewVersions: queue.length,
+      devs: devs.length,
+      pendingDevs: devs.filter(isPending).length,
+      users: users.length,
+      pendingUsers: users.filter(isPending).length,
+      downloads: apps.reduce((sum, app) => sum + downloadsOf(app), 0),
+    },
+    todos: todosOf(queue, devs.filter(isPending), applies.filter(isPending), people.filter(isPending)),
+    recentReviews: recentReviews(apps),
+    recentApps: apps.slice(0, 5).map((app) => ({
+      appId: app.appId,
+      name: app.name,
+      type: app.type,
+      typeLabel: typeLabelOf(app.type),
+      publishedVersion: app.publishedVersion,
+      updatedAt: app.updatedAt,
+      category: resolveAppCatalog(app, catalog).category,
+    })),
+    recentAudit,
+    featured: view.featured,
+    announcement: view.announcement,
+  };
+}
+
+/** Nobody has to decide about what has settled itself. */
+async function settleApplies(dataRoot: string): Promise<void> {
+  const { changed, approved, rejected } = await reconcileApplies(dataRoot);
+  if (changed === 0) return;
+  const counts = `approved ${approved.length} / rejected ${rejected.length}`;
+  console.log(`[market] 申请单自愈：概览触发结单 ${changed} 条（${counts}）`);
+}
+
+const isPending = ({ status }: { status: string }) => status === 'pending';
+
+function todosOf(queue: ReviewQueueRow[], devs: PublicDev[], applies: DevApply[], users: PublicUser[]): AdminTodo[] {
+  const drawer = (view: 'devs' | 'users', id: string) => `#/${view}?drawer=${encodeURIComponent(id)}`;
+  return [
+    ...queue.map(
+      ({ appId, name, version, submittedAt, ageHours }): AdminTodo => ({
+        kind: 'review',
+        appId,
+        version,
+        title: `${name || appId} ${version} 待审`,
+        at: submittedAt,
+        ageHours,
+        href: `#/reviews?open=${encodeURIComponent(appId)}@${encodeURIComponent(version)}`,
+      }),
+    ),
+    ...devs.map(
+      ({ id, name, email, createdAt }): AdminTodo => ({
+        kind: 'dev_pending',
+        id,
+        title: `开发者 ${name || email} 待批准`,
+        at: createdAt,
+        href: drawer('devs', id),
+      }),
+    ),
+    ...applies.map(
+      ({ id, devId, email, wantApps, createdAt }): AdminTodo => ({
+        kind: 'dev_apply',
+        id,
+        devId,
+        title: `${email} 申请 ${wantApps} 个应用额度`,
+        at: createdAt,
+        href: drawer('devs', devId),
+      }),
+    ),
+    ...users.map(
+      ({ id, name, email, createdAt }): AdminTodo => ({
+        kind: 'user_pending',
+        id,
+        title: `使用者 ${name || email} 待批准`,
+        at: createdAt,
+        href: drawer('users', id),
+      }),
+    ),
+  ];
+}
+
+const SHOWN_ACTIONS = ['approve', 'reject', 'offline', 'submit'];
+
+function recentReviews(apps: AppSummary[]): RecentReview[] {
+  return apps
+    .flatMap(({ appId, name, versions }) =>
+      versions.flatMap(({ version, reviews }) =>
+        reviews
+          .filter(({ action }) => SHOWN_ACTIONS.includes(action))
+          .map(({ action, at, by, comment, checks = [] }) => ({
+            appId,
+            name,
+            version,
+            action,
+            at,
+            by: by || 'reviewer',
+            comment: comment || '',
+            checksPassed: checks.filter(({ ok }) => ok === true).length,
+            checksFailed: checks.filter(({ ok }) => ok === false).length,
+          })),
+      ),
+    )
+    .sort(newestFirst(({ at }) => at))
+    .slice(0, 8);
+}
