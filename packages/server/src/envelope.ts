@@ -1,4 +1,5 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { Refusal } from '#common';
 
 /** A refusal on its way out. */
 export interface Refused {
@@ -6,6 +7,16 @@ export interface Refused {
   reason: string;
   message: string;
   detail?: unknown;
+}
+
+/** What another service has refused. Whoever asked gets that service's own status, whatever table this one has. */
+export class RelayedRefusal extends Refusal {
+  readonly status: number;
+
+  constructor(status: number, reason: string, message?: string, detail?: unknown) {
+    super(reason, message, detail);
+    this.status = status;
+  }
 }
 
 /** The form in which a service, or one of its route modules, answers. */

@@ -8,7 +8,7 @@ export {
   readJsonBody,
   receiveFile,
 } from './bodies.ts';
-export { type Answer, answer, type Envelope, type Refused } from './envelope.ts';
+export { type Answer, answer, type Envelope, type Refused, RelayedRefusal } from './envelope.ts';
 export { contentType, requestedRange, sendFile } from './files.ts';
 export { endOnSignal, outliveFaults } from './lifetime.ts';
 export { type Asker, whoAsks } from './local.ts';

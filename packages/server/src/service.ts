@@ -8,7 +8,7 @@ import {
 import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
-import { Answer, type Envelope } from './envelope.ts';
+import { Answer, type Envelope, RelayedRefusal } from './envelope.ts';
 import { replyJson } from './reply.ts';
 import { requestedUrl } from './requested-url.ts';
 import { buildRouteTable, type RouteContext, type RouteError, type RouteSpec, type RouteTable } from './routes.ts';
@@ -180,7 +180,8 @@ function refuse(
   }
   const { reason, message, detail } = refusal;
   const form = options.isOwn?.(refusal) ? undefined : route;
-  const status = form?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
+  const own = form?.statuses?.[reason] ?? options.statuses?.[reason] ?? STATUSES[reason] ?? 400;
+  const status = refusal instanceof RelayedRefusal ? refusal.status : own;
   const envelope = form?.envelope ?? options.envelope;
   const body = envelope.refusal({ status, reason, message, detail });
   replyJson(res, status, body, headersOf(envelope, res), envelope.indent);
