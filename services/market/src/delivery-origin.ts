@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { askedHost } from './entrance.ts';
 import type { Settings } from './settings.ts';
 
 type Where = Pick<Settings, 'deliveryBase' | 'downloadPolicy'>;
@@ -10,11 +11,7 @@ type Where = Pick<Settings, 'deliveryBase' | 'downloadPolicy'>;
  */
 export function appAddressElsewhere(req: IncomingMessage, { deliveryBase, downloadPolicy }: Where): string | null {
   if (!hasOwnOrigin({ deliveryBase, downloadPolicy })) return null;
-  const forwarded = String(req.headers['x-forwarded-host'] ?? '')
-    .split(',')[0]!
-    .trim();
-  const asked = forwarded || req.headers.host;
-  return URL.parse(deliveryBase)?.host === asked?.toLowerCase() ? null : deliveryBase + req.url;
+  return URL.parse(deliveryBase)?.host === askedHost(req) ? null : deliveryBase + req.url;
 }
 
 /** What an operator should know at the start; null when apps are kept apart. */

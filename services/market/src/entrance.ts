@@ -62,7 +62,13 @@ function isForeign({ method, headers }: IncomingMessage, corsOrigin: string): bo
   const { origin } = headers;
   if (!origin) return site !== undefined;
   if (origin === corsOrigin) return false;
-  return URL.parse(origin)?.host !== (headers['x-forwarded-host'] ?? headers.host);
+  return URL.parse(origin)?.host !== askedHost({ headers });
+}
+
+/** Host and port by which the browser knows this server: a proxy in front tells them. */
+export function askedHost({ headers }: Pick<IncomingMessage, 'headers'>): string {
+  const forwarded = String(headers['x-forwarded-host'] ?? '').split(',')[0]!;
+  return (forwarded.trim() || headers.host || '').toLowerCase();
 }
 
 function isReadable(path: string): boolean {

@@ -2,6 +2,7 @@ import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-of
 import { createIdentities, type Identities } from './identities.ts';
 import type { Settings } from './settings.ts';
 import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
+import { loadSigning, type Signing } from './signing/signing.ts';
 
 /** What the routes of the market work with. */
 export interface Parts {
@@ -9,16 +10,19 @@ export interface Parts {
   /** Who asks. */
   identities: Identities;
   codes: SignInCodes;
+  signing: Signing;
   /** Who may work in the back offices of the services behind the market. */
   backOffice: BackOfficeIdentities;
 }
 
+/** Throws when a key file that the settings name can't be used. */
 export function createParts(settings: Settings): Parts {
   const identities = createIdentities(settings);
   return {
     settings,
     identities,
     codes: signInCodes(),
+    signing: loadSigning(settings),
     backOffice: createBackOfficeIdentities(settings, identities),
   };
 }

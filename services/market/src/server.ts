@@ -8,10 +8,9 @@ import { ensureBuiltins } from './users.ts';
 
 const settings = readSettings(process.env);
 const { host, port, dataRoot } = settings;
-if (!settings.token) console.warn('[market] 未设置 MARKET_TOKEN —— 上传/下架接口将返回 503（fail-closed）');
-const market = createMarket(settings);
+const market = await orEnd('', () => createMarket(settings));
 await ensureRoot(dataRoot);
-await seedAccounts();
+await orEnd('内置账号种子失败：', seedAccounts);
 
 const running = await market.listen({ host, port });
 outliveFaults('market');
@@ -22,12 +21,21 @@ console.log(`[market] 数据目录 ${dataRoot}`);
 async function seedAccounts(): Promise<void> {
   const { ops, admin } = settings;
   const seeds = { opsUser: ops.user, opsPass: ops.pass, adminUser: admin.user, adminPass: admin.pass };
+  const { created, taken } = await ensureBuiltins(dataRoot, seeds);
+  const names = created.map(({ username, role }) => `${username}(${role})`).join('、');
+  if (names) console.log(`[market] 内置账号已创建：${names}（初始密码见 .env，仅首次种子）`);
+  for (const username of taken)
+    console.warn(
+      `[market] 内置账号 ${username} 未创建：已有同名的注册账号，请换一个 MARKET_OPS_USER / MARKET_ADMIN_USER`,
+    );
+}
+
+/** Ends the process with the reason where the market could only start by halves. */
+async function orEnd<T>(what: string, step: () => Promise<T> | T): Promise<T> {
   try {
-    const { created } = await ensureBuiltins(dataRoot, seeds);
-    const names = created.map(({ username, role }) => `${username}(${role})`).join('、');
-    if (names) console.log(`[market] 内置账号已创建：${names}（初始密码见 .env，仅首次种子）`);
+    return await step();
   } catch (error) {
-    console.error(`[market] 内置账号种子失败：${describeError(error)}`);
+    console.error(`[market] ${what}${describeError(error)}`);
     process.exit(1);
   }
 }

@@ -2,17 +2,26 @@ import { CONTRACTS_VERSION } from '#contracts/manifest';
 import { type RouteSpec, route } from '#server';
 import { SERVICE, VERSION } from '../about.ts';
 import type { Parts } from '../parts.ts';
+import { listApps } from '../store.ts';
 
-export function aboutRoutes({ settings }: Parts): RouteSpec[] {
+export function aboutRoutes({ settings, signing }: Parts): RouteSpec[] {
+  const { environmentId, token, dataRoot, allowUnsigned } = settings;
+  const untrusted = allowUnsigned ? 'unsigned-allowed' : 'missing';
   return [
-    route('GET', '/market/api/v1/health', {}, () => ({
-      service: SERVICE,
-      version: VERSION,
-      contractsVersion: CONTRACTS_VERSION,
-      environmentId: settings.environmentId,
-      writes: settings.token ? 'enabled' : 'disabled',
-      data: settings.dataRoot,
-      time: new Date().toISOString(),
-    })),
+    route('GET', '/market/api/v1/health', {}, async () => {
+      const apps = await listApps(dataRoot);
+      return {
+        service: SERVICE,
+        version: VERSION,
+        contractsVersion: CONTRACTS_VERSION,
+        environmentId,
+        trust: signing.trustPubKey ? 'configured' : untrusted,
+        writes: token ? 'enabled' : 'disabled',
+        apps: apps.length,
+        artifacts: apps.reduce((sum, { versionCount }) => sum + versionCount, 0),
+        data: dataRoot,
+        time: new Date().toISOString(),
+      };
+    }),
   ];
 }

@@ -45,6 +45,7 @@ export async function register(dataRoot: string, given: Registration): Promise<{
   return { user: publicUser(user) };
 }
 
+/** Names and first passwords of the accounts that are there from the beginning. */
 export interface Builtins {
   opsUser?: string;
   opsPass?: string;
@@ -52,30 +53,33 @@ export interface Builtins {
   adminPass?: string;
 }
 
-/** Makes the accounts that are there from the beginning. One that exists stays as it is, its password too. */
+/**
+ * Makes them. One that exists stays as it is, its password too. `taken` names those that can't be made because somebody
+ * registered under that name before.
+ */
 export async function ensureBuiltins(
   dataRoot: string,
   { opsUser = 'ops', opsPass, adminUser = 'admin', adminPass }: Builtins,
-): Promise<{ created: { id: string; username: string; role: MarketRole }[] }> {
+): Promise<{ created: { id: string; username: string; role: MarketRole }[]; taken: string[] }> {
   const seeds = [
     { role: 'ops', name: '运维', username: opsUser.trim(), password: opsPass },
     { role: 'admin', name: '管理员', username: adminUser.trim(), password: adminPass },
   ] as const;
   const wanted = seeds.filter(({ password }) => isValidPassword(password));
-  if (wanted.length === 0) return { created: [] };
-  const accounts = accountsIn(dataRoot);
-  const isMissing = ({ username }: { username: string }, users: readonly User[]) =>
-    !users.some((user) => user.username.toLowerCase() === username.toLowerCase());
-  const missing = wanted.filter((seed) => isMissing(seed, accounts.read().users));
-  const made = await Promise.all(missing.map(async (seed) => builtinUser(seed, await hashPassword(seed.password!))));
-  const created = await accounts.change(({ users }) =>
-    made.filter((user) => {
-      const isNew = isMissing(user, users);
-      if (isNew) users.push(user);
-      return isNew;
-    }),
-  );
-  return { created: created.map(({ id, username, role }) => ({ id, username, role })) };
+  const made = await Promise.all(wanted.map(async (seed) => builtinUser(seed, await hashPassword(seed.password!))));
+  if (made.length === 0) return { created: [], taken: [] };
+  return accountsIn(dataRoot).change(({ users }) => {
+    const created = [];
+    const taken = [];
+    for (const user of made) {
+      const holder = users.find(({ username }) => username.toLowerCase() === user.username.toLowerCase());
+      if (!holder) {
+        users.push(user);
+        created.push({ id: user.id, username: user.username, role: user.role });
+      } else if (!holder.builtin) taken.push(user.username);
+    }
+    return { created, taken };
+  });
 }
 
 function builtinUser(
