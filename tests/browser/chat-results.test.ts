@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
@@ -40,4 +42,39 @@ test('an answer is rated once, whatever the clicks and the gateway do', async (t
     [['dislike', '事实错误', '是 1.24', '1.42 米']],
   );
   assert.match(records[0].sessionId, /^session-/);
+});
+
+test('what a turn changed is compared line by line, with the way back to where one was', async (t) => {
+  const client = await startClient(t);
+  const { workspace } = client.gateway;
+  const before = Array.from({ length: 60 }, (_, line) => `第 ${line + 1} 行`);
+  fs.writeFileSync(path.join(workspace, '日志.md'), `${before.join('\n')}\n`);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const [file, place] = ['日志.md', (name: string) => path.join(workspace, name)];
+  const edit = (line: number) => ({
+    tool: 'edit',
+    input: { file_path: place(file), old_string: `第 ${line} 行\n`, new_string: `水位 ${line}\n加一行\n` },
+  });
+  const write = { tool: 'write', input: { file_path: place('新.md'), content: '<b>新</b>\n' } };
+  await say(page, '改日志', { tool: 'read', input: { file_path: place(file) } }, edit(3), edit(50), write, '改好了');
+  await page.locator('.change-row', { hasText: '本轮改动 2 个文件' }).getByText('对比').press('Enter');
+  const diff = page.getByRole('dialog', { name: '改动对比' });
+  await diff.getByRole('option', { name: file }).click();
+  await diff.getByText('第 1/2 处 · 2 处改动 · +4 −2').waitFor();
+  assert.deepEqual(await diff.locator('.diff-hunk.current .diff-line.add').allInnerTexts(), ['3+水位 3', '4+加一行']);
+  await diff.getByText('上一处').click();
+  await diff.getByText('第 2/2 处').waitFor();
+  await diff.getByRole('option', { name: '新.md' }).click();
+  await diff.getByText('<b>新</b>').waitFor();
+  await page.keyboard.press('Escape');
+  await diff.waitFor({ state: 'detached' });
+  assert.equal(await page.locator('.change-compare:focus').count(), 1);
+
+  await page.reload();
+  await page.locator('.msg-changes').press('Enter');
+  await diff.getByText('第 1/').waitFor();
+  await page.evaluate(`DavudovDiff.openDiff({ turnId: '999' })`);
+  await diff.getByText('改动列表读取失败（服务端不可达或会话已删除）。').waitFor();
+  await page.evaluate(`DavudovDiff.openDiff()`);
+  await diff.getByText('改动快照从 0.9.2 开始记录').waitFor();
 });

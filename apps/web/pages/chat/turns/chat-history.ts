@@ -14,6 +14,7 @@ import {
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
+import { attachChangeButton } from '../messages/diff/chat-diff.ts';
 import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
 import type { HistoryRow } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
@@ -162,7 +163,9 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
 
 function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
   const bubble = messageOf(rows, index);
-  mergeApprovals(bubble, approvalsFromSteps(rows[index]!.trace));
+  const { role, trace, turnIds } = rows[index]!;
+  mergeApprovals(bubble, approvalsFromSteps(trace));
+  if (role === 'bot') attachChangeButton(bubble, turnIds.at(-1));
   return bubble;
 }
 

@@ -3,6 +3,7 @@ import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/
 import { clockTime, tellShell } from '#kit';
 import { S } from '../chat-state.ts';
 import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN, speaksForItself } from '../messages/index.ts';
+import { attachChangeButton, attachChangeRow } from '../messages/diff/chat-diff.ts';
 import type { Sending, SendPayload } from '../records.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import { keepUnsent } from './kept.ts';
@@ -70,6 +71,8 @@ function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
     remember('bot', answer, '', view.artifacts as CachedArtifact[]);
   } else if (info.error === 'cancelled') showStopped(view, info);
   else showFailure(view, info);
+  attachChangeButton(view.bubble, info.turnId);
+  attachChangeRow(view.bubble, { turnId: info.turnId, count: info.changeCount });
 }
 
 function showSuccess(view: RunView, info: RunInfo, isPlan: boolean): void {
