@@ -5,6 +5,7 @@ import { normalizeDoc } from './catalog/document.ts';
 import { BUILTIN_CATEGORY } from './catalog/rules.ts';
 
 export { TAG_COLORS } from '#contracts/market-catalog';
+export { uniqueTexts } from './catalog/document.ts';
 export * from './catalog/rules.ts';
 
 /** What the catalogue needs to know of an app: its versions come newest first. */

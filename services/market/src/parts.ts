@@ -1,4 +1,5 @@
 import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-office/identities.ts';
+import { createDelivery, type Delivery } from './delivery.ts';
 import { createIdentities, type Identities } from './identities.ts';
 import type { Settings } from './settings.ts';
 import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
@@ -11,6 +12,7 @@ export interface Parts {
   identities: Identities;
   codes: SignInCodes;
   signing: Signing;
+  delivery: Delivery;
   /** Who may work in the back offices of the services behind the market. */
   backOffice: BackOfficeIdentities;
 }
@@ -23,6 +25,7 @@ export function createParts(settings: Settings): Parts {
     identities,
     codes: signInCodes(),
     signing: loadSigning(settings),
+    delivery: createDelivery(settings),
     backOffice: createBackOfficeIdentities(settings, identities),
   };
 }

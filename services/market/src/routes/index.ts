@@ -2,11 +2,26 @@ import type { RouteSpec } from '#server';
 import type { Parts } from '../parts.ts';
 import { aboutRoutes } from './about.ts';
 import { accountRoutes } from './accounts.ts';
+import { accountAdminRoutes } from './accounts-admin.ts';
+import { adminRoutes } from './admin.ts';
+import { catalogRoutes } from './admin-catalog.ts';
+import { consoleRoutes } from './console.ts';
 import { developerRoutes } from './developers.ts';
+import { developerAdminRoutes } from './developers-admin.ts';
 import { pageRoutes } from './pages.ts';
 
 /** The first route that fits takes a request, so what has a name of its own stands before what takes any. */
 export function allRoutes(parts: Parts): RouteSpec[] {
-  const features = [pageRoutes, aboutRoutes, accountRoutes, developerRoutes];
+  const features = [
+    pageRoutes,
+    aboutRoutes,
+    accountRoutes,
+    developerRoutes,
+    consoleRoutes,
+    adminRoutes,
+    catalogRoutes,
+    accountAdminRoutes,
+    developerAdminRoutes,
+  ];
   return features.flatMap((routesOf) => routesOf(parts));
 }

@@ -1,0 +1,102 @@
+import { asRecord, Refusal, textOf } from '#common';
+import type { PublicUser } from '#contracts/market-people';
+import { type RouteSpec, route } from '#server';
+import { audit } from '../audit.ts';
+import { ensureForUser } from '../devs.ts';
+import type { Asked, ConsoleIdentity } from '../identities.ts';
+import type { Parts } from '../parts.ts';
+import { listApps } from '../store.ts';
+import * as users from '../users.ts';
+
+/** What administrators do with people's accounts, and the list of apps that an account may use. */
+export function accountAdminRoutes({ settings: { dataRoot }, identities, delivery }: Parts): RouteSpec[] {
+  const admin = {
+    async caller(asked: Asked): Promise<ConsoleIdentity> {
+      const operator = await identities.consoleIdentity(asked);
+      if (!operator) throw new Refusal('admin_required', '需要管理员身份');
+      return operator;
+    },
+  };
+  const note = ({ actor }: ConsoleIdentity, action: string, user: PublicUser, detail: Record<string, unknown>) =>
+    audit(dataRoot, { actor, action, target: `user:${user.id}`, detail });
+  const before = async (id: string) => (await users.getById(dataRoot, id)) ?? null;
+
+  /** Whoever may publish gets a profile to do so, without a password. */
+  async function openProfile({ actor }: ConsoleIdentity, user: PublicUser): Promise<void> {
+    const mayPublish = user.builtin || user.role !== 'user' || ['developer', 'admin'].includes(user.services.market);
+    if (user.status !== 'active' || !mayPublish) return;
+    const opened = await ensureForUser(dataRoot, user).catch((error) => {
+      if (error instanceof Refusal) return null; // the account has changed all the same
+      throw error;
+    });
+    if (!opened?.created) return;
+    const detail = { userId: user.id, market: user.services.market, requestedDeveloper: user.requestedDeveloper };
+    audit(dataRoot, { actor, action: 'dev.profile.ensure', target: `dev:${opened.dev.id}`, detail });
+  }
+
+  const decide = (decision: 'approve' | 'reject') =>
+    route('POST', `/market/api/v1/users/:userId/${decision}`, admin, async ({ params, body, caller }) => {
+      const { comment } = asRecord(body);
+      const { actor, role } = caller;
+      const { user, pending } = await users.decide(dataRoot, params.userId!, { decision, comment, actor, role });
+      const { status, decidedBy, decidedAt } = user;
+      note(caller, `user.${decision}`, user, { status, decidedBy, decidedAt });
+      await openProfile(caller, user);
+      return { user, pending };
+    });
+
+  return [
+    route('GET', '/market/api/v1/users', admin, async ({ query: { status } }) => {
+      const people = await users.listUsers(dataRoot, { status });
+      return { count: people.length, users: people };
+    }),
+    route('GET', '/market/api/v1/users/apps', {}, async (ctx) => {
+      const user = await identities.accountOf(ctx);
+      if (!user) throw new Refusal('unauthorized', '未登录（使用者入口 /market/user/）');
+      const apps = [];
+      for (const app of await listApps(dataRoot)) {
+        if (!app.publishedVersion || !user.appIds.includes(app.appId)) continue;
+        const { appId, name, description, latestVersion, updatedAt } = app;
+        apps.push({ appId, name, description, latestVersion, updatedAt, ...(await delivery.deliveryFor(app)) });
+      }
+      return { user, count: apps.length, apps };
+    }),
+    decide('approve'),
+    decide('reject'),
+    route('POST', '/market/api/v1/users/:userId/grants', admin, async ({ params, body, caller }) => {
+      const had = new Set((await before(params.userId!))?.appIds);
+      const { user } = await users.setGrants(dataRoot, params.userId!, asRecord(body));
+      const has = new Set(user.appIds);
+      const changes = { added: [...has.difference(had)], removed: [...had.difference(has)] };
+      note(caller, 'user.grants', user, { count: has.size, ...changes });
+      return { user };
+    }),
+    route('POST', '/market/api/v1/users/:userId/services', admin, async ({ params, body, caller }) => {
+      const had = servicesSummary(await before(params.userId!));
+      const { user } = await users.setServices(dataRoot, params.userId!, asRecord(body));
+      note(caller, 'user.services', user, { before: had, after: servicesSummary(user) });
+      await openProfile(caller, user);
+      return { user };
+    }),
+    route('POST', '/market/api/v1/users/:userId/status', admin, async ({ params, body, caller }) => {
+      const { user } = await users.setStatus(dataRoot, params.userId!, asRecord(body));
+      note(caller, 'user.status', user, { status: user.status });
+      return { user };
+    }),
+    route('POST', '/market/api/v1/users/:userId/password-reset', admin, async ({ params, body, caller }) => {
+      const known = await before(params.userId!);
+      if (!known) throw new Refusal('not_found', '用户不存在');
+      if (!caller.token && caller.user?.role !== 'ops') throw new Refusal('ops_required', '只有运维账号可以重置密码');
+      const { newPassword } = asRecord(body);
+      const { user, generated, password } = await users.resetPassword(dataRoot, known.id, { newPassword });
+      const self = user.id === caller.accountId;
+      note(caller, 'user.password_reset', user, { target: user.username, self, generated });
+      return { user, generated, ...(generated && { password }) };
+    }),
+  ];
+}
+
+/** As texts, for the journal keeps no records within records. */
+function servicesSummary(user: PublicUser | null): string[] {
+  return Object.entries(user?.services ?? {}).map(([service, level]) => `${service}:${textOf(level) || 'none'}`);
+}

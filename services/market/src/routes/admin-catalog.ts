@@ -1,0 +1,65 @@
+import { Refusal } from '#common';
+import { type RouteSpec, route } from '#server';
+import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
+import * as changes from '../admin/catalog-changes.ts';
+import { catalogView } from '../admin/catalog-view.ts';
+import { audit } from '../audit.ts';
+import { mutateCatalog } from '../catalog.ts';
+import type { Parts } from '../parts.ts';
+import { getApp, listApps } from '../store.ts';
+
+const BASE = '/market/api/v1/admin/catalog';
+
+/** How the market shows its apps. A change here touches no package and needs no review. */
+export function catalogRoutes({ settings: { dataRoot }, identities, delivery }: Parts): RouteSpec[] {
+  const admin = { caller: identities.adminRequired };
+
+  /** Saves a change, notes it and answers with the catalogue as it is now. */
+  async function save(change: changes.CatalogChange, action: string, detail: Record<string, unknown>) {
+    const catalog = await mutateCatalog(dataRoot, change);
+    audit(dataRoot, { action: `catalog.${action}`, target: 'catalog', detail });
+    return catalogView(dataRoot, undefined, catalog);
+  }
+
+  return [
+    route('GET', BASE, admin, () => catalogView(dataRoot)),
+    route('POST', `${BASE}/categories`, admin, ({ body }) => {
+      const { id, change } = changes.createCategory(body);
+      return save(change, 'category.create', { id });
+    }),
+    route('PUT', `${BASE}/categories/:id`, admin, ({ params: { id = '' }, body }) =>
+      save(changes.updateCategory(id, body), 'category.update', { id }),
+    ),
+    route('DELETE', `${BASE}/categories/:id`, admin, async ({ params: { id = '' } }) =>
+      save(changes.deleteCategory(id, dataRoot, await listApps(dataRoot)), 'category.delete', { id }),
+    ),
+    route('POST', `${BASE}/tags`, admin, ({ body }) => {
+      const { id, color, change } = changes.createTag(body);
+      return save(change, 'tag.create', { id, color });
+    }),
+    route('PUT', `${BASE}/tags/:id`, admin, ({ params: { id = '' }, body }) =>
+      save(changes.updateTag(id, body), 'tag.update', { id }),
+    ),
+    route('DELETE', `${BASE}/tags/:id`, admin, async ({ params: { id = '' } }) =>
+      save(changes.deleteTag(id, dataRoot, await listApps(dataRoot)), 'tag.delete', { id }),
+    ),
+    route('POST', `${BASE}/featured`, { ...admin, statuses: { app_not_found: 400 } }, async ({ body }) => {
+      const { appIds, change } = changes.featureApps(body, await listApps(dataRoot));
+      return save(change, 'featured.update', { appIds });
+    }),
+    route('POST', `${BASE}/announcement`, admin, ({ body }) => {
+      const { announcement, change } = changes.announce(body);
+      const { enabled, text } = announcement;
+      return save(change, 'announcement.update', { enabled, length: text.length });
+    }),
+    route('PUT', '/market/api/v1/admin/apps/:appId/catalog', admin, async ({ params: { appId = '' }, body }) => {
+      const app = await getApp(dataRoot, appId);
+      if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+      const { apps, featured } = await mutateCatalog(dataRoot, changes.placeApp(app, body));
+      const { categoryId, tagIds = [], changelog = '' } = apps[appId]!;
+      const shown = { categoryId, tags: tagIds, featured: featured.includes(appId), changelogLength: changelog.length };
+      audit(dataRoot, { action: 'app.catalog.update', target: `app:${appId}`, detail: shown });
+      return { app: await adminAppDetail(dataRoot, app, await adminCtx(dataRoot), delivery) };
+    }),
+  ];
+}

@@ -1,0 +1,40 @@
+import { Refusal } from '#common';
+import { type RouteSpec, route } from '#server';
+import { adminApps } from '../admin/app-list.ts';
+import { adminAppDetail, adminCtx, devIndex } from '../admin/app-views.ts';
+import { adminOverview } from '../admin/overview.ts';
+import { buildReviewQueue } from '../admin/review-queue.ts';
+import { readAudit } from '../audit.ts';
+import type { Parts } from '../parts.ts';
+import { getApp, listApps } from '../store.ts';
+
+/** What administrators and reviewers look at. Nothing here changes anything. */
+export function adminRoutes({ settings, identities, delivery }: Parts): RouteSpec[] {
+  const { dataRoot } = settings;
+  const admin = { caller: identities.adminRequired };
+  const reviewer = {
+    async caller(ctx: Parameters<typeof identities.reviewerIdentity>[0]) {
+      if (!(await identities.reviewerIdentity(ctx))) throw new Refusal('review_required', '需要审核员或管理员身份');
+    },
+  };
+  return [
+    route('GET', '/market/api/v1/admin/overview', admin, () => adminOverview(settings)),
+    route('GET', '/market/api/v1/admin/apps', admin, async ({ query }) => {
+      const apps = await adminApps(dataRoot, query);
+      return { count: apps.length, apps };
+    }),
+    route('GET', '/market/api/v1/admin/apps/:appId', admin, async ({ params: { appId = '' } }) => {
+      const app = await getApp(dataRoot, appId);
+      if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+      return { app: await adminAppDetail(dataRoot, app, await adminCtx(dataRoot), delivery) };
+    }),
+    route('GET', '/market/api/v1/admin/review-queue', reviewer, async () => {
+      const rows = await buildReviewQueue(dataRoot, await listApps(dataRoot), await devIndex(dataRoot));
+      return { count: rows.length, rows };
+    }),
+    route('GET', '/market/api/v1/admin/audit', admin, async ({ query: { limit, action, target, actor } }) => {
+      const rows = await readAudit(dataRoot, { limit, action, target, actor });
+      return { count: rows.length, rows };
+    }),
+  ];
+}
