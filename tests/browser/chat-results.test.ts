@@ -48,6 +48,7 @@ test('what a turn changed is compared line by line, with the way back to where o
   const client = await startClient(t);
   const { workspace } = client.gateway;
   const before = Array.from({ length: 60 }, (_, line) => `第 ${line + 1} 行`);
+  fs.mkdirSync(workspace, { recursive: true });
   fs.writeFileSync(path.join(workspace, '日志.md'), `${before.join('\n')}\n`);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const [file, place] = ['日志.md', (name: string) => path.join(workspace, name)];
@@ -61,7 +62,7 @@ test('what a turn changed is compared line by line, with the way back to where o
   const diff = page.getByRole('dialog', { name: '改动对比' });
   await diff.getByRole('option', { name: file }).click();
   await diff.getByText('第 1/2 处 · 2 处改动 · +4 −2').waitFor();
-  assert.deepEqual(await diff.locator('.diff-hunk.current .diff-line.add').allInnerTexts(), ['3+水位 3', '4+加一行']);
+  assert.deepEqual(await diff.locator('.diff-hunk.current .diff-line.add').allTextContents(), ['3+水位 3', '4+加一行']);
   await diff.getByText('上一处').click();
   await diff.getByText('第 2/2 处').waitFor();
   await diff.getByRole('option', { name: '新.md' }).click();

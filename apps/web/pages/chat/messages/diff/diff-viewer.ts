@@ -96,9 +96,10 @@ async function loadDiff(active: ChangeRow): Promise<void> {
 function renderDiff(diff: ChangeDiff, signal: AbortSignal): void {
   const hunks = isText(diff.status) ? parseUnified(diff.unified) : [];
   draw({ diff, hunks, sub: isText(diff.status) ? '无行级差异' : statusLabel(diff.status) });
-  if (hunks.length === 0) return say(withoutLines(diff));
-  void drawHunks(view, hunks, signal);
-  scrollToHunk(0, 'instant');
+  if (hunks.length) {
+    void drawHunks(view, hunks, signal);
+    scrollToHunk(0, 'instant');
+  } else say(withoutLines(diff));
 }
 
 /** Goes to a place that was changed; after the last one comes the first. */
