@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { countWithin, cutUnits, describeError, isRecord, journal } from '#common';
+import { countWithin, cutUnits, describeError, isRecord, journal, newestFirst } from '#common';
 
 /** Who did what to which account, developer, app or catalogue entry. */
 export interface MarketAuditRecord {
@@ -63,7 +63,7 @@ export async function readAudit(folder: string, filter: AuditFilter = {}): Promi
   const found = await latestLines(folder, match);
   return found
     .reverse()
-    .sort((a, b) => compare(String(b.at ?? ''), String(a.at ?? '')))
+    .sort(newestFirst(({ at }) => String(at ?? '')))
     .slice(0, countWithin(filter.limit, USUAL_LIMIT, MAX_READ_LINES));
 }
 
@@ -101,5 +101,3 @@ function cleanValue(value: unknown): Detail | undefined {
 }
 
 const isCount = (value: unknown) => typeof value === 'number' || typeof value === 'boolean';
-
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);

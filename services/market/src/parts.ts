@@ -1,4 +1,8 @@
+import { createRequestDecisions, type RequestDecisions } from './app-key-requests/decisions.ts';
+import { type AppKeyIssuing, createAppKeyIssuing } from './appkeys/issuing.ts';
 import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-office/identities.ts';
+import { createDataChannel, type DataChannel } from './data-channel/channel.ts';
+import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-check.ts';
 import { createDelivery, type Delivery } from './delivery.ts';
 import { createIdentities, type Identities } from './identities.ts';
 import type { Settings } from './settings.ts';
@@ -15,11 +19,19 @@ export interface Parts {
   delivery: Delivery;
   /** Who may work in the back offices of the services behind the market. */
   backOffice: BackOfficeIdentities;
+  dataChannel: DataChannel;
+  /** Whether the data keys that apps name are good. */
+  keyChecks: DataKeyChecks;
+  appKeys: AppKeyIssuing;
+  requestDecisions: RequestDecisions;
 }
 
 /** Throws when a key file that the settings name can't be used. */
 export function createParts(settings: Settings): Parts {
   const identities = createIdentities(settings);
+  const dataChannel = createDataChannel(settings.data);
+  const keyChecks = createDataKeyChecks(dataChannel);
+  const appKeys = createAppKeyIssuing(settings.dataRoot, dataChannel);
   return {
     settings,
     identities,
@@ -27,5 +39,9 @@ export function createParts(settings: Settings): Parts {
     signing: loadSigning(settings),
     delivery: createDelivery(settings),
     backOffice: createBackOfficeIdentities(settings, identities),
+    dataChannel,
+    keyChecks,
+    appKeys,
+    requestDecisions: createRequestDecisions(settings.dataRoot, { dataChannel, keyChecks, appKeys }),
   };
 }

@@ -5,7 +5,11 @@ import { accountRoutes } from './accounts.ts';
 import { accountAdminRoutes } from './accounts-admin.ts';
 import { adminRoutes } from './admin.ts';
 import { catalogRoutes } from './admin-catalog.ts';
+import { appDataRoutes } from './app-data.ts';
+import { appKeyRequestRoutes } from './app-key-requests.ts';
+import { appKeyRoutes } from './app-keys.ts';
 import { consoleRoutes } from './console.ts';
+import { dataServiceRoutes } from './data-service.ts';
 import { developerRoutes } from './developers.ts';
 import { developerAdminRoutes } from './developers-admin.ts';
 import { pageRoutes } from './pages.ts';
@@ -22,6 +26,10 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     catalogRoutes,
     accountAdminRoutes,
     developerAdminRoutes,
+    appKeyRoutes,
+    appKeyRequestRoutes,
+    appDataRoutes,
+    dataServiceRoutes,
   ];
   return features.flatMap((routesOf) => routesOf(parts));
 }

@@ -1,0 +1,34 @@
+import { Refusal, textOf } from '#common';
+import { RelayedRefusal } from '#server';
+import { activeKeyForApp } from '../appkeys.ts';
+import { type DataChannel, refusedByData } from '../data-channel/channel.ts';
+import type { DataKeyChecks } from '../data-channel/key-check.ts';
+import { getApp, readMeta } from '../store.ts';
+
+/** A short-lived token in place of an app's key, which neither the app nor its user ever sees. */
+export async function dataTokenFor(
+  folder: string,
+  { dataChannel, keyChecks }: { dataChannel: DataChannel; keyChecks: DataKeyChecks },
+  appId: string,
+  { keyId: named, ttlSec }: { keyId?: unknown; ttlSec?: unknown },
+): Promise<Record<string, unknown>> {
+  const keyId = textOf(named) || (await declaredKey(folder, appId)) || activeKeyForApp(folder, appId)?.keyId;
+  if (!keyId) {
+    const advice = '（先在市场后台「应用 KEY」签发，并在清单里写 dataKeyId）';
+    throw new Refusal('app_key_not_found', `应用 ${appId} 还没有应用 KEY${advice}`);
+  }
+  const { ok, reason, message } = await keyChecks.validateDataKey(appId, keyId);
+  if (!ok) throw new RelayedRefusal(403, reason || 'key_invalid', message || '应用 KEY 不可用');
+  const body = { keyId, ...(ttlSec ? { ttlSec } : {}) };
+  const reply = await dataChannel.dataAdminFetch('/data/v1/token', { method: 'POST', body });
+  if (!reply.ok || reply.status !== 200) throw refusedByData(reply, 'token_failed', '数据服务未签发 token');
+  return { appId, ...reply.data };
+}
+
+/** The key that the app's published version names, or its latest one. */
+async function declaredKey(folder: string, appId: string): Promise<string> {
+  const app = await getApp(folder, appId);
+  const version = app?.publishedVersion ?? app?.latestVersion;
+  const meta = version ? await readMeta(folder, appId, version) : null;
+  return textOf(meta?.dataKeyId) || textOf(meta?.manifest?.dataKeyId);
+}

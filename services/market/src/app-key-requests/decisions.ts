@@ -1,0 +1,118 @@
+import { cutUnits, describeError, Refusal, textOf } from '#common';
+import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
+import type { KeyValidation } from '#contracts/data-service';
+import { describeScopes } from '#dataauth';
+import * as requests from '../app-key-requests.ts';
+import type { AppKeyIssuing } from '../appkeys/issuing.ts';
+import { listKeys } from '../appkeys.ts';
+import type { DataChannel } from '../data-channel/channel.ts';
+import type { DataKeyChecks } from '../data-channel/key-check.ts';
+
+/** What becomes of a developer's request. Each is decided once, however often it is asked. */
+export interface RequestDecisions {
+  approve(id: string, actor: string): Promise<AppKeyRequest>;
+  reject(id: string, actor: string, reason: unknown): Promise<AppKeyRequest>;
+  withdraw(id: string, developer: { id: string; email: string }): Promise<AppKeyRequest>;
+}
+
+interface Collaborators {
+  dataChannel: DataChannel;
+  appKeys: AppKeyIssuing;
+  keyChecks: DataKeyChecks;
+}
+
+export function createRequestDecisions(folder: string, collaborators: Collaborators): RequestDecisions {
+  const { dataChannel, appKeys, keyChecks } = collaborators;
+  const underWay = new Set<string>();
+
+  /** The request while it is decided: until then nobody else decides about it. */
+  async function deciding<T>(id: string, verb: string, decide: (request: AppKeyRequest) => Promise<T>): Promise<T> {
+    const request = pending(id, verb);
+    if (underWay.has(id)) throw new Refusal('request_being_decided', '这张申请单正在处理中，请稍后刷新');
+    underWay.add(id);
+    try {
+      return await decide(request);
+    } finally {
+      underWay.delete(id);
+    }
+  }
+
+  function pending(id: string, verb: string): AppKeyRequest {
+    const request = find(id);
+    if (request.status !== 'pending') throw new Refusal('request_not_pending', `只有待审批的申请单可以${verb}`);
+    return request;
+  }
+
+  function find(id: string): AppKeyRequest {
+    const request = requests.get(folder, id);
+    if (!request) throw new Refusal('request_not_found', '申请单不存在');
+    return request;
+  }
+
+  async function note(id: string, decision: Partial<AppKeyRequest>): Promise<AppKeyRequest> {
+    const noted = await requests.update(folder, id, { decidedAt: new Date().toISOString(), ...decision });
+    if (!noted) throw new Error(`request ${id} is gone`);
+    return noted;
+  }
+
+  async function keyFor({ id, appId, dataScopes, days }: AppKeyRequest, actor: string): Promise<string> {
+    const label = cutUnits(`数据授权申请 ${id}`, 60);
+    // An earlier approval may have broken off between its key and its note.
+    const left = listKeys(folder, { appId, status: 'active' }).find((key) => key.label === label);
+    if (left && (await keyChecks.validateDataKey(appId, left.keyId)).ok) return left.keyId;
+    const terms = { appId, label, dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
+    return (await appKeys.issueAppKey(terms)).keyId;
+  }
+
+  /** Whatever the data service has not confirmed stays empty. */
+  async function grantFromData(appId: string, keyId: string): Promise<AppGrantSummary | null> {
+    const { grant, key } = await keyChecks.validateDataKey(appId, keyId);
+    return grant ? grantSummary(grant, key?.expiresAt) : null;
+  }
+
+  return {
+    approve: (id, actor) =>
+      deciding(id, '批准', async (request) => {
+        dataChannel.requireConfigured();
+        const keyId = await keyFor(request, actor);
+        const grant = await grantFromData(request.appId, keyId);
+        try {
+          return await note(id, { status: 'approved', keyId, decidedBy: actor, grant });
+        } catch (error) {
+          throw await revokeUnnoted(keyId, actor, error);
+        }
+      }),
+    reject: (id, actor, given) =>
+      deciding(id, '驳回', async () => {
+        const reason = textOf(given);
+        if (reason.length < 2) throw new Refusal('reason_required', '驳回必须填写原因（会展示给开发者）');
+        if (reason.length > 200) throw new Refusal('reason_too_long', '驳回原因最多 200 字');
+        return note(id, { status: 'rejected', reason, decidedBy: actor });
+      }),
+    async withdraw(id, developer) {
+      const { devId } = find(id);
+      if (devId && devId !== developer.id) throw new Refusal('not_owner', '只能撤回自己的申请单');
+      return deciding(id, '撤回', () => note(id, { status: 'withdrawn', decidedBy: developer.email || developer.id }));
+    },
+  };
+
+  /** A key that no request names would live on unseen. */
+  async function revokeUnnoted(keyId: string, actor: string, fault: unknown): Promise<Refusal> {
+    const revocation = { by: `market-admin:${actor}`, reason: 'market_request_save_failed' };
+    const outcome = await appKeys.revokeAppKey(keyId, revocation).then(
+      () => '已吊销该 KEY',
+      () => `该 KEY（${keyId}）未能吊销，再次批准时会沿用`,
+    );
+    return new Refusal('request_save_failed', `签发成功但写入申请台账失败，${outcome}：${describeError(fault)}`);
+  }
+}
+
+export function grantSummary(grant: NonNullable<KeyValidation['grant']>, expiresAt?: string | null): AppGrantSummary {
+  const dataScopes = Array.isArray(grant.dataScopes) ? grant.dataScopes : [];
+  return {
+    grantId: grant.grantId ?? null,
+    scopeText: grant.scopeText || describeScopes(dataScopes),
+    dataScopes,
+    expiresAt: expiresAt ?? null,
+  };
+}

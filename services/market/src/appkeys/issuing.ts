@@ -1,0 +1,112 @@
+import { describeError, newestFirst, Refusal, recordsIn, textOf } from '#common';
+import type { DataScope, KeyKind } from '#contracts/dataauth';
+import { type AppKeyView, listKeys, markRevoked, saveKey } from '../appkeys.ts';
+import { type DataChannel, refusedByData } from '../data-channel/channel.ts';
+import { openVaultKey } from './vault-key.ts';
+
+/** The data service issues and revokes keys; the market keeps those that it asked for. */
+export interface AppKeyIssuing {
+  issueAppKey(terms: KeyTerms): Promise<IssuedAppKey>;
+  /** Revokes a key where it counts first. Refused when neither side knows it. */
+  revokeAppKey(keyId: string, revocation: { by: string; reason: string | null }): Promise<void>;
+  /** The market's keys, and those that the data service has beside them as far as it answers. */
+  listAppKeys(filter: KeyFilter): Promise<(AppKeyView | KeyElsewhere)[]>;
+}
+
+export interface KeyTerms {
+  appId: string;
+  kind?: KeyKind;
+  label?: string;
+  dataScopes: DataScope[];
+  expiresAt?: unknown;
+  ttlDays?: unknown;
+  apiScopes?: string[] | null;
+  capabilityScopes?: string[] | null;
+  createdBy?: string;
+}
+
+export interface IssuedAppKey {
+  keyId: string;
+  /** The key itself: for whoever may see it, this once. */
+  raw: string;
+  saved: AppKeyView;
+  scopeText: string | null;
+}
+
+type KeyFilter = Partial<Record<'appId' | 'status' | 'kind', string>>;
+type KeyElsewhere = Record<string, unknown> & { vaulted: false; source: 'data-service' };
+
+const keyPath = (keyId: string, rest = '') => `/data/v1/keys/${encodeURIComponent(keyId)}${rest}`;
+
+export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKeyIssuing {
+  const revokeAtData = (keyId: string, reason: string) =>
+    channel.dataAdminFetch(keyPath(keyId, '/revoke'), { method: 'POST', body: { reason } });
+
+  async function issueAppKey(terms: KeyTerms): Promise<IssuedAppKey> {
+    channel.requireConfigured();
+    const { appId, kind = 'app', label = '', dataScopes, createdBy } = terms;
+    const { expiresAt = null, ttlDays = null, apiScopes = null, capabilityScopes = null } = terms;
+    if (!Array.isArray(dataScopes) || dataScopes.length === 0)
+      throw new Refusal('dataScopes_required', 'dataScopes 必须是非空数组（数据范围是授权最小单位）');
+    requireVault(folder);
+    const wanted = { appId, kind, label, dataScopes, expiresAt, ttlDays, apiScopes, capabilityScopes };
+    const reply = await channel.dataAdminFetch('/data/v1/keys', { method: 'POST', body: wanted });
+    const { keyId, key: raw, scopeText, record } = reply.data;
+    if (reply.status !== 201 || !reply.ok || typeof raw !== 'string' || !raw)
+      throw refusedByData(reply, 'data_issue_failed', '数据服务未签发 KEY');
+    const issued = { keyId: textOf(keyId), raw, scopeText: textOf(scopeText) || null };
+    const end = textOf((record as { expiresAt?: unknown } | undefined)?.expiresAt) || null;
+    const kept = { ...issued, appId, kind, label, dataScopes, apiScopes, capabilityScopes, createdBy, expiresAt: end };
+    return { ...issued, saved: await saveKey(folder, kept).catch((error) => giveBack(issued.keyId, error)) };
+  }
+
+  /** A key that nobody keeps must not go on living. */
+  async function giveBack(keyId: string, fault: unknown): Promise<never> {
+    const revoked = await revokeAtData(keyId, 'market_vault_save_failed').then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    console.error(`[market] 应用 KEY ${keyId} 未能写入 KEY 库，${revoked ? '已吊销' : '吊销也失败'}`);
+    const outcome = revoked ? '已吊销该 KEY' : `该 KEY（${keyId}）未能吊销，请到数据服务吊销`;
+    const message = `签发成功但写入市场 KEY 库失败，${outcome}：${describeError(fault)}`;
+    throw new Refusal('vault_save_failed', message);
+  }
+
+  return {
+    issueAppKey,
+    async revokeAppKey(keyId, { by, reason }) {
+      const reply = channel.configured ? await revokeAtData(keyId, reason || 'market_revoke') : null;
+      if (reply && reply.status !== 200 && reply.status !== 404)
+        throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
+      const record = await markRevoked(folder, keyId, { by, reason });
+      if (reply?.status !== 200 && !record) throw new Refusal('key_not_found', 'KEY 不存在');
+    },
+    async listAppKeys(filter) {
+      const own = listKeys(folder, filter);
+      const known = new Set(own.map(({ keyId }) => keyId));
+      const others = (await keysAtData(channel, filter)).filter(({ keyId }) => !known.has(String(keyId)));
+      const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }) as KeyElsewhere);
+      return [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
+    },
+  };
+}
+
+/** Asked before anything is issued: a new key replaces what the app was granted so far. */
+function requireVault(folder: string): void {
+  try {
+    openVaultKey(folder);
+  } catch (error) {
+    console.error(`[market] 应用 KEY 库无法使用：${describeError(error)}`);
+    throw new Refusal('vault_save_failed', '市场 KEY 库的密钥 appkey-secret 无法使用，未签发 KEY；请从备份恢复该文件');
+  }
+}
+
+async function keysAtData(channel: DataChannel, filter: KeyFilter): Promise<Record<string, unknown>[]> {
+  if (!channel.configured) return [];
+  const query = new URLSearchParams(Object.entries(filter).filter(([, value]) => value)).toString();
+  try {
+    return recordsIn((await channel.dataAdminFetch(`/data/v1/keys${query && `?${query}`}`)).data.keys);
+  } catch {
+    return []; // the market's own keys can be managed without the data service
+  }
+}

@@ -1,0 +1,94 @@
+import { asRecord, Refusal, textOf } from '#common';
+import type { KeyValidation } from '#contracts/data-service';
+import type { GateCheck, VersionMeta } from '#contracts/market-apps';
+import { normalizeScopes } from '../review.ts';
+import type { DataChannel } from './channel.ts';
+
+/** What the data service says of an app's key. What it didn't get to say is missing. */
+export type DataKeyCheck = {
+  ok: boolean;
+  reason: string | null;
+  message: string | null;
+} & Partial<{ [Part in 'key' | 'coverage' | 'checks' | 'grant']: KeyValidation[Part] | null }>;
+
+/** What a version says of its key. */
+type Declared = Pick<VersionMeta, 'appId' | 'dataKeyId' | 'manifest'>;
+
+export interface DataKeyChecks {
+  /** Whether a key is good for an app, and opens the data that is asked for. It never throws: no answer is no success. */
+  validateDataKey(appId: string, keyId: string, requestedScopes?: unknown): Promise<DataKeyCheck>;
+  validateMetaDataKey(meta: Declared): Promise<DataKeyCheck>;
+  /** Whether an app that asks for data must name a key. */
+  requireDataKey(): boolean;
+  dataKeyGateForMeta(meta: Declared): Promise<GateCheck>;
+}
+
+export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel): DataKeyChecks {
+  async function validateDataKey(appId: string, keyId: string, requestedScopes: unknown = []): Promise<DataKeyCheck> {
+    if (!keyId) return refused('data_key_required', '应用清单缺少 dataKeyId（应用 KEY 只放 keyId，不放明文）');
+    if (!configured) {
+      const missing = '本实例未配置 MARKET_DATA_BASE / MARKET_DATA_ADMIN_TOKEN，无法校验应用 KEY';
+      return refused('data_not_configured', missing);
+    }
+    const scopes = Array.isArray(requestedScopes) ? requestedScopes : normalizeScopes(requestedScopes);
+    const query = new URLSearchParams({ appId, ...(scopes.length > 0 && { dataScopes: JSON.stringify(scopes) }) });
+    try {
+      const reply = await dataAdminFetch(`/data/v1/keys/${encodeURIComponent(keyId)}?${query}`);
+      if (reply.ok) return verdict(reply.data as unknown as KeyValidation);
+      if (reply.status === 404) return refused('key_not_found', `数据服务没有这把 KEY：${keyId}`);
+      const { reason, message } = reply.json;
+      return refused(textOf(reason) || 'key_check_failed', textOf(message) || `KEY 校验失败（HTTP ${reply.status}）`);
+    } catch (error) {
+      if (error instanceof Refusal) return refused(error.reason, error.message);
+      throw error;
+    }
+  }
+
+  const validateMetaDataKey = (meta: Declared) =>
+    validateDataKey(meta.appId, keyIdOf(meta), normalizeScopes(meta.manifest?.requestedScopes));
+
+  const requireDataKey = () => process.env.MARKET_REQUIRE_DATA_KEY !== '0' && configured;
+
+  return {
+    validateDataKey,
+    validateMetaDataKey,
+    requireDataKey,
+    async dataKeyGateForMeta(meta) {
+      if (keyIdOf(meta)) return dataKeyGate(await validateMetaDataKey(meta));
+      const ok = !requireDataKey() || normalizeScopes(meta.manifest?.requestedScopes).length === 0;
+      return gate(ok, ok ? '应用未声明数据范围（或本实例未强制），不适用' : '应用声明了数据范围，但清单没有 dataKeyId');
+    },
+  };
+}
+
+/** The check as a reviewer reads it. */
+export function dataKeyGate({ ok, reason, message, key, coverage }: DataKeyCheck): GateCheck {
+  if (ok) return gate(true, `KEY ${key?.keyId}（${key?.kind || 'app'}）有效${coverage ? '，范围覆盖' : ''}`);
+  const uncovered = coverage?.uncovered;
+  const missing = Array.isArray(uncovered) ? `；未覆盖 ${JSON.stringify(uncovered)}` : '';
+  return gate(false, (message || reason || 'KEY 不可用') + missing);
+}
+
+const gate = (ok: boolean, detail: string): GateCheck => ({
+  id: 'data_key',
+  name: '应用 KEY 有效且覆盖数据范围',
+  ok,
+  detail,
+});
+
+const keyIdOf = ({ dataKeyId, manifest }: Declared) => textOf(dataKeyId) || textOf(asRecord(manifest).dataKeyId);
+
+const refused = (reason: string, message: string): DataKeyCheck => ({ ok: false, reason, message });
+
+function verdict({ valid, reason, key, coverage, checks, grant }: KeyValidation): DataKeyCheck {
+  const ok = valid === true;
+  return {
+    ok,
+    reason: ok ? null : reason || 'key_invalid',
+    message: ok ? null : `应用 KEY 不可用：${reason || 'invalid'}`,
+    key: key ?? null,
+    coverage: coverage ?? null,
+    checks: checks ?? null,
+    grant: grant ?? null,
+  };
+}

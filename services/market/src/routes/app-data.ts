@@ -1,0 +1,38 @@
+import { asRecord, Refusal } from '#common';
+import { isValidAppId } from '#contracts/manifest';
+import { answer, type RouteSpec, route } from '#server';
+import { keyStanding } from '../app-data/key-status.ts';
+import { dataTokenFor } from '../app-data/token.ts';
+import * as requests from '../app-key-requests.ts';
+import type { Parts } from '../parts.ts';
+import { ownerOf } from '../store.ts';
+
+/** An app's way to its data: how far its key is, and tokens for the running app. */
+export function appDataRoutes({ settings, identities, dataChannel, keyChecks }: Parts): RouteSpec[] {
+  const { dataRoot } = settings;
+  return [
+    route('GET', '/market/api/v1/dev/apps/:appId/data-key', {}, async (ctx) => {
+      const appId = ctx.params.appId!;
+      if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 不合法');
+      const publisher = await identities.whoami(ctx);
+      if (!publisher) throw new Refusal('unauthorized', '请先登录开发者会话（/market/dev/）');
+      const devId = publisher.actor === 'dev' ? publisher.dev.id : undefined;
+      const owner = devId && (await ownerOf(dataRoot, appId));
+      if (owner && owner !== devId) throw new Refusal('not_owner', `应用 ${appId} 属于其他开发者`);
+      const asked = requests.list(dataRoot, { appId, devId });
+      const request = asked[0] ?? null;
+      const { status, key, grant, warnings } = await keyStanding(dataRoot, dataChannel, appId, request);
+      const ids = { keyId: key?.keyId ?? null, source: key?.source ?? null };
+      const checkedAt = new Date().toISOString();
+      const data = { appId, status, ...ids, key, grant, request, requests: asked, warnings, checkedAt };
+      return answer({ headers: { 'cache-control': 'no-store' }, data });
+    }),
+    route('POST', '/market/api/v1/apps/:appId/data-token', {}, async (ctx) => {
+      if (!identities.isAdmin(ctx) && !(await identities.accountOf(ctx))) {
+        throw new Refusal('unauthorized', '请先登录Tarnello 账号（或由管理员调用）');
+      }
+      dataChannel.requireConfigured();
+      return dataTokenFor(dataRoot, { dataChannel, keyChecks }, ctx.params.appId!, asRecord(ctx.body));
+    }),
+  ];
+}

@@ -1,0 +1,47 @@
+import { Refusal, textOf } from '#common';
+import { answer, type RouteSpec, route } from '#server';
+import type { DataReply } from '../data-channel/channel.ts';
+import type { Parts } from '../parts.ts';
+
+/** What accounts and approvers get from the data service, whose administrator the market is. */
+export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts): RouteSpec[] {
+  const approver = { caller: backOffice.requireDataApprover };
+  const path = '/market/api/v1/data-requests';
+
+  async function decide(id: string, decision: 'approve' | 'reject', body: { actor: string; reason?: string }) {
+    const place = `/data/v1/requests/${encodeURIComponent(id)}/${decision}`;
+    return asItCame(await dataChannel.dataAdminFetch(place, { method: 'POST', body }));
+  }
+
+  return [
+    route('GET', '/market/api/v1/data/base-key', {}, async (ctx) => {
+      if (!(await identities.accountOf(ctx))) throw new Refusal('unauthorized', '请先登录Tarnello 账号');
+      dataChannel.requireConfigured();
+      const reply = await dataChannel.dataAdminFetch('/data/v1/keys/base');
+      const { environmentId, kind, access, key } = reply.data;
+      if (!reply.ok || !key) {
+        throw new Refusal('data_key_failed', textOf(reply.json.message) || '数据服务未返回开发 KEY');
+      }
+      const data = { environmentId, kind: kind || 'dev', access: access || 'read', key };
+      return answer({ headers: { 'cache-control': 'no-store' }, data });
+    }),
+    route('GET', path, approver, async () => {
+      dataChannel.requireConfigured();
+      return asItCame(await dataChannel.dataAdminFetch('/data/v1/requests'));
+    }),
+    route('POST', `${path}/:id/approve`, approver, ({ params, caller }) => {
+      dataChannel.requireConfigured();
+      return decide(params.id!, 'approve', { actor: caller.name || caller.actor });
+    }),
+    route('POST', `${path}/:id/reject`, approver, ({ params, caller, body }) => {
+      dataChannel.requireConfigured();
+      const reason = textOf(body?.reason);
+      if (reason.length < 2) throw new Refusal('reason_required', '驳回必须填写原因');
+      if (reason.length > 200) throw new Refusal('reason_too_long', '驳回原因最多 200 字');
+      return decide(params.id!, 'reject', { actor: caller.name || caller.actor, reason });
+    }),
+  ];
+}
+
+/** The data service's own words, whether it did what it was asked for or not. */
+const asItCame = ({ status, json }: DataReply) => answer({ status, body: json });
