@@ -1,6 +1,12 @@
 import path from 'node:path';
 import { type Journal, journal } from '#common';
-import type { EnvRelease, PlanRecord } from '#contracts/environment-releases';
+import type { HostAdapter } from '#contracts/environment-agents';
+import type { BuildRecord, EnvRelease, PlanRecord } from '#contracts/environment-releases';
+import type { DriverState } from '#contracts/environments';
+import { createDispatch, type Dispatch } from './hosts/dispatch.ts';
+import { type AgentJobs, createAgentJobs } from './hosts/jobs.ts';
+import type { EnvAuditRecord } from './lifecycle/audit.ts';
+import { type StartedNotes, startedNotes } from './lifecycle/started.ts';
 import type { Settings } from './settings.ts';
 import { createVmStore, type VmStore } from './store/vms.ts';
 
@@ -8,16 +14,33 @@ import { createVmStore, type VmStore } from './store/vms.ts';
 export interface Parts {
   settings: Settings;
   store: VmStore;
+  /** The driver of this machine, as found at the start. */
+  adapterState: DriverState;
+  /** Every driver's work goes through it, wherever the environment lies. */
+  dispatch: Dispatch;
+  jobs: AgentJobs;
+  started: StartedNotes;
+  audit: Journal<EnvAuditRecord>;
+  builds: Journal<BuildRecord>;
   releases: Journal<EnvRelease>;
   plans: Journal<PlanRecord>;
 }
 
-export function createParts(settings: Settings): Parts {
-  const file = (name: string) => path.join(settings.data, name);
+export function createParts(settings: Settings, driver: HostAdapter, adapterState: DriverState): Parts {
+  const { data } = settings;
+  const store = createVmStore(data);
+  const jobs = createAgentJobs(settings.agentTimeoutMs);
+  const history = <Entry extends object>(name: string) => journal<Entry>(path.join(data, `${name}.jsonl`));
   return {
     settings,
-    store: createVmStore(settings.data),
-    releases: journal<EnvRelease>(file('releases.jsonl')),
-    plans: journal<PlanRecord>(file('plans.jsonl')),
+    store,
+    adapterState,
+    dispatch: createDispatch({ driver, jobs, store, data }),
+    jobs,
+    started: startedNotes(data),
+    audit: history('env-audit'),
+    builds: history('builds'),
+    releases: history('releases'),
+    plans: history('plans'),
   };
 }

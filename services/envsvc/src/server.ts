@@ -1,18 +1,35 @@
 import { describeError } from '#common';
 import { endOnSignal, outliveFaults } from '#server';
+import { loadDriver } from './adapters/index.ts';
+import { resumeAll, stopAll } from './lifecycle/resume.ts';
+import { createParts } from './parts.ts';
 import { VERSION } from './routes/about.ts';
 import { createEnvironmentService } from './service.ts';
 import { readSettings } from './settings.ts';
 
+const LAST_MS = 2000;
+
 const settings = readSettings(process.env);
-const { host, port, driver, hosts } = settings;
+const { host, port, data, hosts } = settings;
 console.log(`[env] hosts=${hosts.map(({ id, executable }) => (executable ? id : `${id}:ro`)).join(',')}`);
 
-const service = createEnvironmentService(settings);
-const running = await service.listen({ host, port }).catch((error) => {
-  console.error(`[envsvc] 监听失败 ${host}:${port} — ${describeError(error)}`);
-  process.exit(1);
-});
+const driver = loadDriver(process.env, data);
+const adapterState = { available: true, note: driver.note, ...(await driver.detect?.()) };
+const parts = createParts(settings, driver, adapterState);
+const running = await createEnvironmentService(parts)
+  .listen({ host, port })
+  .catch((error) => {
+    console.error(`[envsvc] 监听失败 ${host}:${port} — ${describeError(error)}`);
+    process.exit(1);
+  });
 outliveFaults('envsvc');
-endOnSignal(running);
-console.log(`[envsvc] v${VERSION} 驱动=${driver} 监听 http://${host}:${running.port}/env/ 数据=${settings.data}`);
+endOnSignal(running, () => {
+  setTimeout(() => process.exit(0), LAST_MS);
+  stopAll(parts);
+});
+
+console.log(`[envsvc] v${VERSION} 驱动=${settings.driver} 监听 http://${host}:${running.port}/env/ 数据=${data}`);
+if (!adapterState.available) {
+  console.warn(`[envsvc] 警告：驱动 ${settings.driver} 不可用（${adapterState.error}），创建会返回 503`);
+}
+resumeAll(parts).catch((error) => console.error('[envsvc] 环境没能全部重新启动', error));

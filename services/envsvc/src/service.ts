@@ -1,7 +1,8 @@
 import { describeError, Refusal, sameSecret, textOf } from '#common';
 import { createService, type Exchange, type Service } from '#server';
-import { createParts, type Parts } from './parts.ts';
+import type { Parts } from './parts.ts';
 import { routesOf } from './routes/index.ts';
+import { notFound } from './routes/not-found.ts';
 import type { Settings } from './settings.ts';
 
 /** The HTTP status of each reason; 400 for those that are not named. */
@@ -26,9 +27,9 @@ const STATUSES: Record<string, number> = {
 };
 
 /** It knows machines, not people: whoever shows its token may do everything. */
-export function createEnvironmentService(settings: Settings): Service & { parts: Parts } {
-  const parts = createParts(settings);
-  const service = createService({
+export function createEnvironmentService(parts: Parts): Service {
+  const { settings } = parts;
+  return createService({
     routes: routesOf(parts),
     envelope: {
       success: (data) => ({ code: 0, message: 'success', data }),
@@ -42,17 +43,12 @@ export function createEnvironmentService(settings: Settings): Service & { parts:
     },
     noRoute({ req, url }) {
       if (!url.pathname.startsWith('/env/agent/')) checkToken(req.headers['x-env-token'], settings);
-      return notFound(req.method, url.pathname);
+      return notFound(req);
     },
     badBody: emptyUnlessTooLarge,
     fault: (error) => new Refusal('internal_error', describeError(error)),
     onFault: (error) => console.error('[envsvc] 未捕获异常', error),
   });
-  return { ...service, parts };
-}
-
-export function notFound(method: string | undefined, pathname: string): Refusal {
-  return new Refusal('not_found', `未映射路径：${method} ${pathname}`);
 }
 
 function answerPreflight({ req, res }: Exchange): boolean {

@@ -1,8 +1,12 @@
 import type { RouteSpec } from '#server';
 import type { Parts } from '../parts.ts';
 import { aboutRoutes } from './about.ts';
+import { appRoutes } from './apps.ts';
+import { hostRoutes } from './hosts.ts';
+import { releaseRoutes } from './releases.ts';
+import { otherVmRoutes, vmRoutes } from './vms.ts';
 
 export function routesOf(parts: Parts): RouteSpec[] {
-  const features = [aboutRoutes];
+  const features = [aboutRoutes, hostRoutes, vmRoutes, releaseRoutes, otherVmRoutes, appRoutes];
   return features.flatMap((routes) => routes(parts));
 }

@@ -16,8 +16,8 @@ export interface VmStore {
    * begun, and may save several times on its way.
    */
   withVmsWrite<T>(change: () => Promise<T> | T): Promise<T>;
-  /** A copy to work on; refuses an id that nobody has. */
-  take(id: string): VmRecord;
+  /** A copy to work on. An id that nobody has is refused, in the caller's word for an environment. */
+  take(id: string, word?: string): VmRecord;
   /** Puts a record in the place of the one with its id, or behind all others. Only within `withVmsWrite`. */
   save(vm: VmRecord): void;
   remove(id: string): void;
@@ -41,9 +41,9 @@ export function createVmStore(folder: string): VmStore {
     vms,
     findVm,
     withVmsWrite: (work) => serial(`environments:${file}`, work),
-    take(id) {
+    take(id, word = '虚机') {
       const found = findVm(id);
-      if (!found) throw new Refusal('vm_not_found', `虚机不存在：${id}`);
+      if (!found) throw new Refusal('vm_not_found', `${word}不存在：${id}`);
       return structuredClone(found);
     },
     save(vm) {

@@ -1,0 +1,108 @@
+import { newId } from '#common';
+import type { AgentAction, AgentJob, AgentJobResult, AgentPayload } from '#contracts/environment-agents';
+
+const OFFLINE_AFTER_MS = 45_000;
+const LOOK_EVERY_MS = 50;
+
+/** As long as the driver over there may take, and a little longer. */
+const LIMITS_MS: Partial<Record<AgentAction, number>> = {
+  boot: 180_000,
+  rollback: 180_000,
+  snapshot: 120_000,
+  deploy: 120_000,
+};
+const USUAL_LIMIT_MS = 30_000;
+
+export interface Presence {
+  /** Milliseconds since 1970. */
+  lastSeenAt: number;
+  version: string;
+}
+
+/** Work for the agents of other hosts, which come and fetch it. It is lost when this process ends. */
+export interface AgentJobs {
+  heartbeat(hostId: string, version: string): void;
+  presenceOf(hostId: string): Presence | null;
+  isOnline(hostId: string): boolean;
+  /** Settles at the host's next heartbeat. */
+  heardOf(hostId: string): Promise<void>;
+  /** The oldest job that waits for this host, handed out once. */
+  take(hostId: string): AgentJob | null;
+  /** False when nobody knows the job any more. */
+  finish(id: string, result: AgentJobResult): boolean;
+  /** Waits until an agent has done the work, and gives what its driver gave. */
+  run(hostId: string, action: AgentAction, payload: AgentPayload): Promise<unknown>;
+}
+
+interface Queued {
+  hostId: string;
+  /** Given away with the job: it may hold a whole package. */
+  job: AgentJob | null;
+  settle(result: AgentJobResult): void;
+}
+
+/** `timeoutMs`: one limit for all work, in place of those of each kind. */
+export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
+  const hosts = new Map<string, Presence>();
+  const listeners = new Map<string, PromiseWithResolvers<void>>();
+  const queue = new Map<string, Queued>();
+  let count = 0;
+
+  const isOnline = (hostId: string) => Date.now() - (hosts.get(hostId)?.lastSeenAt ?? 0) < OFFLINE_AFTER_MS;
+
+  /** A job that no agent has taken is withdrawn. One that is under way stays known until its result has come. */
+  function giveUp(id: string): void {
+    if (queue.get(id)?.job) queue.delete(id);
+  }
+
+  return {
+    heartbeat(hostId, version) {
+      hosts.set(hostId, { lastSeenAt: Date.now(), version });
+      listeners.get(hostId)?.resolve();
+      listeners.delete(hostId);
+    },
+    presenceOf: (hostId) => hosts.get(hostId) ?? null,
+    isOnline,
+    heardOf(hostId) {
+      const next = listeners.get(hostId) ?? Promise.withResolvers<void>();
+      listeners.set(hostId, next);
+      return next.promise;
+    },
+    take(hostId) {
+      const next = queue.values().find((queued) => queued.hostId === hostId && queued.job);
+      if (!next?.job) return null;
+      const job: AgentJob = { ...next.job, status: 'running' };
+      next.job = null;
+      return job;
+    },
+    finish(id, result) {
+      const queued = queue.get(id);
+      queue.delete(id);
+      queued?.settle(result);
+      return Boolean(queued);
+    },
+    run(hostId, action, payload) {
+      const offline = () => new Error(`agent_offline: ${hostId}`);
+      if (!isOnline(hostId)) return Promise.reject(offline());
+      const limit = timeoutMs ?? LIMITS_MS[action] ?? USUAL_LIMIT_MS;
+      const at = Date.now();
+      const id = newId(`job_${++count}_`, 3);
+      const job: AgentJob = { id, hostId, action, payload, status: 'pending', at };
+      return new Promise((resolve, reject) => {
+        const watch = setInterval(() => {
+          const late = Date.now() - at > limit;
+          if (isOnline(hostId) && !late) return;
+          clearInterval(watch);
+          giveUp(id);
+          reject(late ? new Error('agent_timeout') : offline());
+        }, LOOK_EVERY_MS);
+        const settle = (result: AgentJobResult) => {
+          clearInterval(watch);
+          if (result.ok) resolve(result.result);
+          else reject(new Error(result.error || 'agent_error'));
+        };
+        queue.set(id, { hostId, job, settle });
+      });
+    },
+  };
+}

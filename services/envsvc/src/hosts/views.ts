@@ -1,0 +1,21 @@
+import type { HostRecord, HostView } from '#contracts/environments';
+import type { Parts } from '../parts.ts';
+import { hostUsage, LOCAL } from '../store/hosts.ts';
+
+export function hostViews({ settings, store, jobs, adapterState }: Parts): HostView[] {
+  const vms = store.vms();
+  return settings.hosts.map((host: HostRecord) => {
+    const { id, name, driver, executable, cpu, memMB, diskGB, maxVms } = host;
+    const presence = jobs.presenceOf(id);
+    const usage = hostUsage(vms, id);
+    return {
+      ...{ id, name, driver, executable },
+      online: id === LOCAL || jobs.isOnline(id),
+      agentVersion: presence?.version || null,
+      lastSeenAt: presence?.lastSeenAt ?? null,
+      ...{ cpu, memMB, diskGB, maxVms, usage },
+      vms: usage.vms,
+      adapter: id === LOCAL ? adapterState : null,
+    };
+  });
+}

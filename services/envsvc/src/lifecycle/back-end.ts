@@ -1,0 +1,76 @@
+import { newId } from '#common';
+import type { BootedService } from '#contracts/environment-agents';
+import type { VmRecord, VmSnapshot } from '#contracts/environments';
+import type { Parts } from '../parts.ts';
+
+/** The service's own driver decides what a change consists of, also on other hosts. */
+export function usesContainers({ settings }: Pick<Parts, 'settings'>): boolean {
+  return settings.driver === 'docker';
+}
+
+/** Starts the back end of an environment and writes into the record where it runs. */
+export async function boot(parts: Parts, vm: VmRecord): Promise<void> {
+  parts.started.mark(vm.id, 'unsure');
+  noteRunning(vm, await parts.dispatch.bootService(vm));
+}
+
+function noteRunning(vm: VmRecord, { port, pid, containerId }: Partial<BootedService>): void {
+  vm.status = 'running';
+  vm.port = port || vm.port;
+  vm.pid = pid ?? null;
+  if (containerId) vm.containerId = containerId;
+}
+
+export function markDeployed(vm: VmRecord, deployedBy: string): void {
+  vm.deployedBy = deployedBy;
+  vm.deployedAt = new Date().toISOString();
+}
+
+/** Keeps what a change has made of an environment. */
+export function settle({ store, started }: Parts, vm: VmRecord): void {
+  store.save(vm);
+  if (vm.status === 'running') started.mark(vm.id, 'up');
+  else started.forget(vm.id);
+}
+
+/** Adds a point of return to the record. A driver that fails leaves the record's own version as one. */
+export async function addSnapshot(parts: Parts, vm: VmRecord): Promise<VmSnapshot> {
+  const snapshot: VmSnapshot = {
+    id: newId('snap_', 3),
+    at: new Date().toISOString(),
+    appVersion: vm.appVersion ?? null,
+    appId: vm.appId ?? null,
+    kind: usesContainers(parts) ? 'config+image' : 'config',
+  };
+  try {
+    const { tag, dir } = await parts.dispatch.snapshot(vm);
+    if (tag) snapshot.tag = tag;
+    if (dir) snapshot.dir = dir;
+  } catch (error) {
+    snapshot.warning = (error as Error).message;
+  }
+  vm.snapshots = [...(vm.snapshots ?? []), snapshot];
+  return snapshot;
+}
+
+/**
+ * Brings an environment back to a snapshot and starts the older version as a release would. The simulated driver leaves
+ * a stopped one stopped. Fails when it doesn't come up.
+ */
+export async function returnTo(parts: Parts, vm: VmRecord, snapshot: VmSnapshot): Promise<void> {
+  if (snapshot.appVersion !== undefined) vm.appVersion = snapshot.appVersion;
+  vm.appId = snapshot.appId || vm.appId;
+  if (!usesContainers(parts)) {
+    if (vm.appId && vm.status === 'running') await boot(parts, vm);
+    return;
+  }
+  parts.started.mark(vm.id, 'unsure');
+  const result = await parts.dispatch.rollback(vm, snapshot);
+  if (!result.ok) throw new Error(result.reason || 'docker 回滚失败');
+  if (vm.appId) noteRunning(vm, result);
+}
+
+/** The snapshot that is asked for, or the last one. */
+export function snapshotOf(vm: VmRecord, id: string | null): VmSnapshot | undefined {
+  return id ? vm.snapshots.find((snapshot) => snapshot.id === id) : vm.snapshots.at(-1);
+}

@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { describeError, Refusal, textOf } from '#common';
+import type { DeployPayload } from '#contracts/environment-releases';
+import { downloadArtifactToCache } from '../artifact-unpack.ts';
+
+export interface PackageFile {
+  file: string;
+  bytes: number;
+  sha256: string;
+}
+
+/** The package that a request names: the file on this machine, else a copy that is fetched into the data folder. */
+export async function findPackage(request: DeployPayload, data: string): Promise<PackageFile> {
+  const expected = textOf(request.sha256).toLowerCase();
+  const url = textOf(request.artifactUrl);
+  let file = textOf(request.artifact);
+  if (url && !isReadable(file)) file = await fetchPackage(url, path.join(data, 'artifacts-cache'), expected);
+  if (!isReadable(file)) throw new Refusal('artifact_not_found', `制品不存在：${file || '（空）'}`);
+  const stat = fs.statSync(file);
+  if (!stat.isFile() || stat.size === 0) throw new Refusal('bad_artifact', '制品不是文件或大小为 0');
+  const sha256 = await digestOf(file);
+  if (expected && expected !== sha256) {
+    const message = `sha256 不匹配：期望 ${expected.slice(0, 12)}…，实际 ${sha256.slice(0, 12)}…`;
+    throw new Refusal('bad_artifact', message);
+  }
+  return { file, bytes: stat.size, sha256 };
+}
+
+/** What can't be read counts as missing: the path may come from another machine. */
+function isReadable(file: string): boolean {
+  try {
+    fs.accessSync(file, fs.constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function fetchPackage(url: string, cache: string, sha256: string): Promise<string> {
+  try {
+    return (await downloadArtifactToCache(url, cache, sha256)).file;
+  } catch (error) {
+    throw new Refusal('artifact_download_failed', describeError(error));
+  }
+}
+
+async function digestOf(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(fs.createReadStream(file), hash);
+  return hash.digest('hex');
+}

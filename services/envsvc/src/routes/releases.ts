@@ -1,0 +1,63 @@
+import { asRecord, countWithin, Refusal } from '#common';
+import { answer, type RouteSpec, route } from '#server';
+import type { Parts } from '../parts.ts';
+import { findBuild, registerBuild } from '../release/builds.ts';
+import { runPlan } from '../release/plan.ts';
+import { runRelease } from '../release/release.ts';
+import { publicVm } from '../store/public-vm.ts';
+import { inTurn } from './turns.ts';
+
+const MOST_LISTED = 200;
+
+export function releaseRoutes(parts: Parts): RouteSpec[] {
+  const { store, releases, builds, plans } = parts;
+  return [
+    route(
+      'POST',
+      '/env/vms/:id/release',
+      { caller: ({ params }) => store.take(params.id!) },
+      inTurn(parts, async ({ params, body }) => {
+        const { ok, failedAt, steps, rolledBack, release } = await runRelease(parts, params.id!, asRecord(body));
+        if (ok) return { steps, vm: publicVm(store.take(params.id!)), release, entry: release?.entry };
+        const message = `发布失败于「${failedAt}」，${rolledBack ? '已自动回滚' : '未回滚'}`;
+        return failed(409, 'release_failed', message, { steps, rolledBack, release });
+      }),
+    ),
+    route('GET', '/env/releases', {}, async ({ query }) => {
+      const found = await releases.newest({ limit: countWithin(query.limit, 50, MOST_LISTED) });
+      return { count: found.length, releases: found };
+    }),
+    route(
+      'POST',
+      '/env/release-plan',
+      {},
+      inTurn(parts, async ({ body }) => {
+        const { plan, canarySteps } = await runPlan(parts, asRecord(body));
+        if (plan.canary.ok) return answer({ status: plan.ok ? 200 : 207, data: plan });
+        return failed(502, 'canary_failed', '灰度实例发布失败，已停止扩散', { plan, steps: canarySteps });
+      }),
+    ),
+    route('GET', '/env/plans', {}, async ({ query }) => {
+      const found = await plans.newest({ limit: countWithin(query.limit, 20, MOST_LISTED) });
+      return { plans: found.reverse() };
+    }),
+    route('POST', '/env/builds', {}, async ({ body }) => {
+      const { build, isNew } = await registerBuild(parts, asRecord(body));
+      return isNew ? answer({ status: 201, data: build }) : { ...build, idempotent: true };
+    }),
+    route('GET', '/env/builds', {}, async ({ query }) => {
+      const found = await builds.newest({ limit: countWithin(query.limit, 50, MOST_LISTED) });
+      return { count: found.length, builds: found };
+    }),
+    route('GET', '/env/builds/:id', {}, async ({ params }) => {
+      const build = await findBuild(builds, params.id!);
+      if (!build) throw new Refusal('build_not_found', `制品登记不存在：${params.id}`);
+      return build;
+    }),
+  ];
+}
+
+/** A failure whose callers read on: what was tried stands in `data`, as it does after a success. */
+function failed(status: number, reason: string, message: string, data: unknown) {
+  return answer({ status, body: { code: status, reason, message, data } });
+}
