@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { admin } from '../market.fixture.ts';
+import { newVersion } from '../store.fixture.ts';
+import { putArtifact } from '../store.ts';
+import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from './data-market.fixture.ts';
+
+test('a developer gets a key for an app, changes it for another one and loses it', async (t) => {
+  const { market, data, developer, approver, file, decide, keysAtData } = await startDataMarket(t);
+  const standing = async () => (await market.get(`${M}/dev/apps/constructor/data-key`, developer)).body;
+  assert.deepEqual([(await standing()).status, (await standing()).request], ['none', null]);
+
+  const request = await file('constructor');
+  const again = { ...PUMPS, dataDomains: ['level', 'runStatus', 'level'], access: 'READ' };
+  const second = await market.send(
+    'POST',
+    `${M}/app-key-requests`,
+    asked('constructor', { dataScopes: [again] }),
+    developer,
+  );
+  assert.deepEqual([second.status, second.body.existing, second.body.request.id], [201, true, request.id]);
+  assert.equal((await standing()).status, 'pending');
+
+  const clicks = await Promise.all(Array.from({ length: 5 }, () => decide(request.id, 'approve')));
+  assert.deepEqual(clicks.map(({ status }) => status).sort(), [200, 409, 409, 409, 409]);
+  const [key, ...more] = await keysAtData('constructor');
+  assert.equal(more.length, 0);
+  const approved = clicks.find(({ status }) => status === 200)!.body;
+  assert.deepEqual([approved.keyId, approved.request.status], [key!.keyId, 'approved']);
+
+  const found = await standing();
+  assert.equal(found.status, 'approved');
+  assert.deepEqual([found.key.keyId, found.key.status, found.grant.dataScopes], [key!.keyId, 'active', [PUMPS]]);
+  assert.doesNotMatch(JSON.stringify([clicks, found]), /qzkey_/);
+
+  // Whoever is signed in gets a token for the app, which lasts as long as its key.
+  const token = (headers: Record<string, string>, body = {}) =>
+    market.send('POST', `${M}/apps/constructor/data-token`, body, headers);
+  const issued = await token(approver, { ttlSec: 60 });
+  assert.deepEqual([issued.status, issued.body.keyId, issued.body.expiresIn], [200, key!.keyId, 60]);
+  const me = () => data.get('/data/v1/me', { authorization: `Bearer ${issued.body.token}` });
+  assert.equal((await me()).body.data.appId, 'constructor');
+
+  const next = (await decide((await file('constructor', { days: '30' })).id, 'approve')).body;
+  assert.notEqual(next.keyId, key!.keyId);
+  assert.equal((await standing()).keyId, next.keyId);
+  const revoke = (keyId: string) => market.send('POST', `${M}/app-keys/${keyId}/revoke`, { reason: '换新' }, admin);
+  assert.equal((await revoke(key!.keyId)).status, 200);
+  assert.equal((await me()).body.reason, 'key_revoked');
+  assert.equal((await standing()).status, 'approved');
+  assert.equal((await revoke(next.keyId)).status, 200);
+  assert.equal((await revoke(next.keyId)).status, 200);
+  assert.equal((await standing()).status, 'revoked');
+  assert.equal((await token(approver)).body.error, 'app_key_not_found');
+});
+
+test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {
+  const { market, data, keysAtData } = await startDataMarket(t);
+  const terms = { appId: 'pump-a', kind: 'SYSTEM', label: '总表', dataScopes: [PUMPS], ttlDays: 30 };
+  const issued = await market.send('POST', `${M}/app-keys`, terms, admin);
+  const { keyId, plaintextKey, key } = issued.body;
+  assert.deepEqual([issued.status, key.kind, key.status, key.vaulted], [201, 'system', 'active', true]);
+  assert.equal(key.mask, `${plaintextKey.slice(0, 14)}…${plaintextKey.slice(-4)}`);
+  assert.equal(key.expiresAt.slice(0, 10), new Date(Date.now() + 30 * 86_400_000).toISOString().slice(0, 10));
+  for (const name of ['appkeys.json', 'appkey-secret']) {
+    const file = path.join(market.dataRoot, name);
+    assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+    assert.ok(!fs.readFileSync(file, 'utf8').includes(plaintextKey));
+  }
+  assert.ok(!market.output.join('\n').includes(plaintextKey));
+
+  const restarted = await market.restart();
+  const reveal = await restarted.get(`${M}/app-keys/${keyId}/reveal`, admin);
+  assert.deepEqual([reveal.body.key, reveal.headers.get('cache-control')], [plaintextKey, 'no-store']);
+
+  const elsewhere = { appId: 'pump-b', dataScopes: [PUMPS] };
+  const other = (await data.send('POST', '/data/v1/keys', elsewhere, dataAdmin)).body.data.keyId;
+  const list = async (query = '') => {
+    const { body } = await restarted.get(`${M}/app-keys${query}`, admin);
+    return body.keys.map((one: { keyId: string; vaulted: boolean }) => [one.keyId, one.vaulted]);
+  };
+  assert.deepEqual(await list(), [
+    [other, false],
+    [keyId, true],
+  ]);
+  assert.deepEqual(await list('?kind=system'), [[keyId, true]]);
+  assert.equal((await restarted.send('POST', `${M}/app-keys/${other}/revoke`, {}, admin)).status, 200);
+  assert.equal((await keysAtData('pump-b'))[0]!.status, 'revoked');
+
+  await data.kill();
+  assert.deepEqual(await list(), [[keyId, true]]);
+  const refused = await restarted.send('POST', `${M}/app-keys/${keyId}/revoke`, {}, admin);
+  assert.deepEqual([refused.status, refused.body.error], [502, 'data_unreachable']);
+  assert.equal((await restarted.get(`${M}/app-keys/${keyId}/reveal`, admin)).status, 200);
+});
+
+test('each refusal says why', async (t) => {
+  const { market, developer, approver, file, decide } = await startDataMarket(t);
+  const stranger = await developerOf(market, 'other@example.com');
+  const { body: me } = await market.get(`${M}/dev/me`, developer);
+  const owned = newVersion({ appId: 'pump-a', ownerId: me.dev.id });
+  await putArtifact(market.dataRoot, owned, Buffer.from('package'));
+  const request = await file('pump-a');
+  const write = { dataScopes: [{ ...PUMPS, dataDomains: ['control'] }] };
+  const keys = `${M}/app-keys`;
+  const requests = `${M}/app-key-requests`;
+  const cases: [string, string, object | undefined, Record<string, string>, number, string][] = [
+    ['POST', requests, asked('Pump'), {}, 400, 'bad_app_id'],
+    ['POST', requests, asked('pump-a'), {}, 401, 'unauthorized'],
+    ['POST', requests, asked('pump-a'), admin, 403, 'dev_required'],
+    ['POST', requests, asked('pump-a'), stranger, 403, 'not_owner'],
+    ['POST', requests, asked('pump-a', { dataScopes: [] }), developer, 400, 'dataScopes_required'],
+    ['POST', requests, asked('pump-a', { dataScopes: Array(101).fill(PUMPS) }), developer, 400, 'too_many_scopes'],
+    ['POST', requests, asked('pump-a', { dataScopes: [{ system: 'BAS' }] }), developer, 400, 'bad_data_scopes'],
+    ['POST', requests, asked('pump-a', { purpose: '  看看水泵的水位啊  ' }), developer, 400, 'purpose_too_short'],
+    ['POST', requests, asked('pump-a', { purpose: '看'.repeat(299).padEnd(301) }), developer, 400, 'purpose_too_long'],
+    ['POST', requests, asked('pump-a', write), developer, 400, 'write_purpose_required'],
+    ['POST', requests, asked('pump-a', { days: 1.5 }), developer, 400, 'bad_days'],
+    ['POST', requests, asked('pump-a', { days: 3651 }), developer, 400, 'bad_days'],
+    ['POST', requests, asked('pump-a', { contact: ' ' }), developer, 400, 'contact_required'],
+    ['GET', `${requests}/mine`, undefined, admin, 403, 'dev_required'],
+    ['GET', requests, undefined, {}, 401, 'login_required'],
+    ['GET', requests, undefined, (await market.person('user@example.com')).headers, 403, 'data_forbidden'],
+    ['POST', `${requests}/${request.id}/withdraw`, {}, stranger, 403, 'not_owner'],
+    ['POST', `${requests}/constructor/approve`, {}, approver, 404, 'request_not_found'],
+    ['POST', `${requests}/${request.id}/reject`, { reason: '否' }, approver, 400, 'reason_required'],
+    ['GET', `${M}/dev/apps/pump-a/data-key`, undefined, stranger, 403, 'not_owner'],
+    ['GET', keys, undefined, developer, 403, 'admin_required'],
+    ['POST', keys, { appId: 'pump-a', kind: 'dev' }, admin, 400, 'bad_kind'],
+    ['POST', keys, { appId: 'pump-a' }, admin, 400, 'dataScopes_required'],
+    ['GET', `${keys}/k_none/reveal`, undefined, admin, 404, 'key_not_found'],
+    ['POST', `${keys}/k_none/revoke`, {}, admin, 404, 'key_not_found'],
+    ['POST', `${M}/apps/pump-a/data-token`, {}, {}, 401, 'unauthorized'],
+    ['POST', `${M}/apps/pump-a/data-token`, {}, admin, 404, 'app_key_not_found'],
+    ['POST', `${M}/apps/pump-a/data-token`, { keyId: 'k_none' }, admin, 403, 'key_not_found'],
+    ['GET', `${M}/data/base-key`, undefined, admin, 401, 'unauthorized'],
+    ['GET', `${M}/data/base-key`, undefined, approver, 502, 'data_key_failed'],
+    ['POST', `${M}/data-requests/none/reject`, { reason: '否' }, approver, 400, 'reason_required'],
+    ['POST', `${M}/data-requests/none/approve`, undefined, developer, 401, 'login_required'],
+  ];
+  for (const [method, place, body, headers, status, error] of cases) {
+    const reply = await market.send(method, place, body, headers);
+    assert.deepEqual([reply.status, reply.body.error], [status, error], `${method} ${place} ${JSON.stringify(body)}`);
+    assert.ok(reply.body.message);
+  }
+  assert.equal((await decide(request.id, 'reject', { reason: '用途不明' })).body.request.reason, '用途不明');
+  const standing = await market.get(`${M}/dev/apps/pump-a/data-key`, developer);
+  assert.deepEqual([standing.body.status, standing.body.request.reason], ['rejected', '用途不明']);
+  const late = await market.send('POST', `${requests}/${request.id}/withdraw`, {}, developer);
+  assert.deepEqual([late.status, late.body.error], [409, 'request_not_pending']);
+});
