@@ -1,7 +1,7 @@
 import type { AskQuestion } from '#contracts/chat';
 import type { PluginSummary } from '#contracts/plugins';
 import { store } from '#kit';
-import type { HistoryRow, SendQueue } from './records.ts';
+import type { HistoryRow, PendingAttachment, SendQueue } from './records.ts';
 
 const SESSION_KEY = 'davudov.session';
 
@@ -17,6 +17,8 @@ export const S = {
   abortCtrl: null as AbortController | null,
   /** The user's own words of the last turn really sent; a new session is called by them. */
   lastUserText: '',
+  /** Files for the next message. */
+  pendingAttach: [] as PendingAttachment[],
   /** Reply mode of the session's turns. */
   chatMode: 'standard',
   /** Plugins that the session's turns may use; null while it follows the settings. */

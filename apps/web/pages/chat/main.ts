@@ -1,9 +1,10 @@
 import '../client/page.ts';
-import { store, toast } from '#kit';
+import { store } from '#kit';
 import { findGateway } from '../data/gateway.ts';
 import { MOCK_BASE } from './chat-api.ts';
 import { initScheduleRunner, stopScheduleRunner } from './chat-schedule.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
+import { initComposer } from './composer/index.ts';
 import { $, refocus } from './messages/index.ts';
 import { initMode, initSessionPlugins } from './modes/chat-modes.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
@@ -19,7 +20,7 @@ import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { pumpQueue, send, sendText } from './turns/composer.ts';
 import { clearKept, keepDraft } from './turns/kept.ts';
 import { clearQueueStore } from './turns/queue.ts';
-import { initQueueUi } from './turns/queue-tray.ts';
+import { initQueueUi, reportLostFiles } from './turns/queue-tray.ts';
 
 findGateway(MOCK_BASE);
 const address = new URLSearchParams(location.search);
@@ -42,11 +43,7 @@ bindPictures();
 bindTurnActions();
 bindSuggestions();
 initDock();
-// A file that is dropped beside its place must not replace the page, and with it what was typed.
-for (const type of ['dragover', 'drop']) window.addEventListener(type, (event) => event.preventDefault());
-window.addEventListener('drop', ({ dataTransfer }) => {
-  if (dataTransfer?.files.length) toast('还不能添加文件，这个功能会随以后的版本提供。');
-});
+initComposer();
 initQueueUi();
 initMode();
 initSessionPlugins();
@@ -61,6 +58,7 @@ start();
 async function start(): Promise<void> {
   try {
     await restored;
+    reportLostFiles();
     if (!(await maybeAttachRunningJob())) settleHistory();
   } finally {
     S.ready = true; // whatever fails, the user can go on

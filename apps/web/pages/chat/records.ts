@@ -1,4 +1,5 @@
-import type { ArtifactRecord, TraceStep, TurnRequest } from '#contracts/chat';
+import type { ArtifactRecord, AttachmentKind, TraceStep, TurnRequest } from '#contracts/chat';
+import type { UploadResult } from '#contracts/uploads';
 
 // What the parts of the chat page hand to each other.
 
@@ -8,6 +9,16 @@ export interface MessageAttachment {
   /** `image`, `video`, or anything else for a plain file. */
   kind: string;
   relPath: string;
+}
+
+/** A file in the composer's tray, or with a message that waits. It is uploaded when the message is sent. */
+export interface PendingAttachment {
+  file: File;
+  name: string;
+  size: number;
+  kind: AttachmentKind;
+  /** Address of an image's thumbnail while it lies in the tray. */
+  preview: string;
 }
 
 /** One bubble of the history. Answers that followed one another in one turn make one row. */
@@ -36,7 +47,12 @@ export interface SendPayload {
   /** The approved plan that this message carries out. */
   planContext?: string;
   quote?: string;
-  quoteRole?: TurnRequest['quoteRole'];
+  /** Whose words the quote is; empty when nobody knows. */
+  quoteRole?: TurnRequest['quoteRole'] | '';
+  /** The message's own files, which only this page has. */
+  attach?: PendingAttachment[];
+  /** The same once they are in the agent's workspace, where a second try finds them. */
+  uploads?: UploadResult[];
   /** The instruction for the model, where it differs from the shown words. */
   prompt?: string;
   goal?: { goalId: string; round?: number };
@@ -60,6 +76,8 @@ export interface QueueItem extends SendPayload {
   id: string;
   /** Milliseconds since 1970. */
   at: number;
+  /** How many files it had before the page was loaded again. */
+  lostAttach?: number;
 }
 
 export interface SendQueue {

@@ -1,4 +1,4 @@
-import type { ConnectionTest, ModelList, RuntimeSettings } from '#contracts/settings';
+import type { ConnectionTest, ModelList, ModelSettings, RuntimeSettings } from '#contracts/settings';
 import type { Reply } from '#kit';
 import { askGateway } from './gateway.ts';
 
@@ -12,6 +12,11 @@ export function modelList(): Promise<Reply<ModelList>> {
 
 export function chooseModel(model: string): Promise<Reply<{ model: string }>> {
   return askGateway('/config/model', { body: { model }, timeoutMs: VENDOR_MS });
+}
+
+/** What the model can do, for a page that talks to it. */
+export function modelSettings(): Promise<Reply<ModelSettings>> {
+  return askGateway('/config/model');
 }
 
 /** Where the model is, what is known of its key, and how patient a turn is. */

@@ -1,4 +1,4 @@
-import type { ChatFolder, SessionList, SessionReplay } from '#contracts/sessions';
+import type { ChatFolder, SessionArtifacts, SessionList, SessionReplay } from '#contracts/sessions';
 import type { Reply } from '#kit';
 import { askGateway, path } from './gateway.ts';
 
@@ -8,8 +8,18 @@ export function loadSessions(limit: number, search = '', signal?: AbortSignal): 
 }
 
 /** Everything that was said in a session. */
-export function sessionHistory(id: string): Promise<Reply<SessionReplay>> {
-  return askGateway(path`/sessions/${id}`, { timeoutMs: 30_000 }); // a long one is read from many files
+export function sessionHistory(id: string, signal?: AbortSignal): Promise<Reply<SessionReplay>> {
+  return askGateway(path`/sessions/${id}`, { timeoutMs: 30_000, signal }); // a long one is read from many files
+}
+
+/** The same as a file for the user: the reply's body is its content. */
+export function exportedSession(id: string): Promise<Reply<unknown>> {
+  return askGateway(path`/sessions/${id}/export`, { timeoutMs: 30_000 });
+}
+
+/** Every file that the session's turns have produced, newest first. */
+export function sessionArtifacts(id: string): Promise<Reply<SessionArtifacts>> {
+  return askGateway(path`/sessions/${id}/artifacts`);
 }
 
 export function renameSession(id: string, title: string): Promise<Reply<unknown>> {

@@ -1,8 +1,9 @@
 import fs from 'node:fs';
 import { textOf } from '#common';
+import type { OcrResult } from '#contracts/uploads';
 import { type RouteContext, route, routeGroup } from '#server';
 import { featureForm } from '../http.ts';
-import { type OcrResult, recogniseImage, recognitionScript } from '../uploads/recognise.ts';
+import { recogniseImage, recognitionScript } from '../uploads/recognise.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
   route('POST', '/ocr', {}, recognise),

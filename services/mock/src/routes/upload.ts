@@ -1,8 +1,9 @@
 import { ATTACHMENT_KINDS } from '#contracts/chat';
+import type { UploadResult } from '#contracts/uploads';
 import { readWorkspaceDir } from '#profile';
 import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
 import { featureForm } from '../http.ts';
-import { readUpload, storeUpload, UPLOAD_MAX_BYTES, type UploadResult } from '../uploads/uploads.ts';
+import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';
 
 /** The largest file as base64, and its name. */
 const UPLOAD_BODY_MAX = 34 << 20;

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { cutUnits, installPath, Refusal, replaceFile, resolveInside, runChild } from '#common';
+import type { OcrResult } from '#contracts/uploads';
 import { readWorkspaceDir } from '#profile';
 
 const TIME_LIMIT_MS = 30_000;
@@ -9,18 +10,6 @@ const STDERR_MAX = 400;
 
 /** Reads the text in an image with the operating system's own engine, without any network. */
 export const recognitionScript = () => installPath('packages', 'runtime', 'ocr.ps1');
-
-export interface OcrResult {
-  ok: boolean;
-  text: string;
-  chars: number;
-  /** Taken from the file that an earlier recognition left beside the image. */
-  cached: boolean;
-  /** The rest is absent on a cached text. */
-  lang?: string | null;
-  error?: string | null;
-  stderr?: string | null;
-}
 
 /** The text of an image in the workspace, named by its absolute or its relative path. */
 export async function recogniseImage(

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { cutUnits, describeError, Refusal, resolveInside } from '#common';
 import type { AttachmentKind } from '#contracts/chat';
+import type { UploadResult } from '#contracts/uploads';
 import { readWorkspaceDir } from '#profile';
 
 export const UPLOAD_MAX_BYTES = 25 * 1024 * 1024;
@@ -12,17 +13,6 @@ const NAME_MAX_BYTES = 200;
 const FORBIDDEN = /[\\/:*?"<>|]/g;
 
 const uploadsDir = () => path.join(readWorkspaceDir(), 'uploads');
-
-/** A file that the user attached, as the page and the agent find it again. */
-export interface UploadResult {
-  name: string;
-  path: string;
-  /** Relative to the workspace. */
-  relPath: string;
-  size: number;
-  mime: string;
-  kind: AttachmentKind;
-}
 
 /** Stores an attachment in the workspace, where the agent can read it. */
 export async function storeUpload(file: { name: string; mime: string; dataBase64: string }): Promise<UploadResult> {

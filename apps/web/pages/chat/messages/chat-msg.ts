@@ -1,11 +1,13 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
-import { clockTime, monthAndDay, toast } from '#kit';
+import { clockTime, monthAndDay } from '#kit';
 import { uploadUrl } from '../../data/uploads.ts';
+import { attachVisionTag } from '../composer/chat-vision.ts';
 import type { MessageAttachment } from '../records.ts';
 import { showAnswer } from './artifacts/artifact-list.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
 import { $, followEnd, followSoon, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
+import { renderMentions } from './markdown/render.ts';
 
 type BubbleRole = 'user' | 'bot';
 
@@ -76,24 +78,20 @@ function feedbackButtons(): TemplateResult {
 
 function userHtml(text: string, attachments: MessageAttachment[]): TemplateResult {
   return html`${attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing}
-    <div class="body">${text}</div>`;
+    <div class="body">${renderMentions(text)}</div>`;
 }
 
 function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult {
   const address = uploadUrl(relPath.split('/').at(-1)!);
   if (kind === 'image') {
+    const tag = attachVisionTag(kind);
     return html`<a class="att-image" href=${address} target="_blank" rel="noopener">
-      <img loading="lazy" alt=${name} src=${address} />
+      <img loading="lazy" alt=${name} src=${address} />${tag ? html`<span class="att-tag">${tag}</span>` : nothing}
     </a>`;
   }
   if (kind === 'video') return html`<video class="att-video" controls preload="metadata" src=${address}></video>`;
   return html`<span class="att-file">📄 ${name || '文件'}</span>`;
 }
-
-globalThis.document?.addEventListener('click', ({ target }) => {
-  const later = target instanceof Element && target.closest('.msg-quote');
-  if (later) toast('这个功能还没有开放，会随以后的版本提供。');
-});
 
 // Load errors and successes don't bubble, so they are caught on their way down.
 globalThis.document?.addEventListener('error', ({ target }) => markBroken(target), { capture: true });

@@ -7,7 +7,7 @@ export { mdArgs, mergeArts } from './artifacts/artifact-list.ts';
 export type { ArtifactInput } from './artifacts/artifact-records.ts';
 export { normalizeQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, onAskDone, openAskPanel } from './ask/chat-panel.ts';
-export { fmtTok, friendlyError, speaksForItself } from './chat-fmt.ts';
+export { fileToB64, fmtSize, fmtTok, friendlyError, speaksForItself } from './chat-fmt.ts';
 export { actionsRow, addMsg, addNotice, msgHead, newMsg } from './chat-msg.ts';
 export { $, followEnd, followSoon, refocus, scrollToEnd } from './conversation.ts';
 export { ICON_REGEN } from './icons.ts';

@@ -3,6 +3,7 @@ import type { ReplyModeChoice } from '#contracts/settings';
 import { store } from '#kit';
 import { replyModes } from '../../data/chat.ts';
 import { S, sessionKey } from '../chat-state.ts';
+import { syncSkillsUi } from '../composer/chat-skills.ts';
 import { $ } from '../messages/index.ts';
 import { type Popup, popup } from '../screen/popup.ts';
 
@@ -39,6 +40,7 @@ export function applyMode(sessionId: string, id: string, { persist = true } = {}
   if (label) label.textContent = mode.label;
   const button = $('modeBtn');
   if (button) button.dataset.mode = mode.id;
+  syncSkillsUi(sessionId, mode.id);
   drawRows();
 }
 

@@ -1,4 +1,5 @@
 import { copyText } from '#kit';
+import { messageTextOf } from '../composer/chat-quote.ts';
 
 const CONFIRM_MS = 1500;
 
@@ -9,18 +10,9 @@ export function bindCopyButtons(): void {
     if (!button) return;
     if (button.matches('.code-copy')) return copyCode(button);
     const bubble = button.closest<HTMLElement>('.msg');
-    const text = bubble && spokenText(bubble.querySelector<HTMLElement>('.body') ?? bubble);
+    const text = bubble && messageTextOf(bubble);
     if (text) await copyText(text, button);
   });
-}
-
-/** The text as it is laid out, without what stands above its code blocks. */
-function spokenText(body: HTMLElement): string {
-  const heads = body.querySelectorAll<HTMLElement>('.code-head');
-  for (const head of heads) head.hidden = true; // for this moment only, in which nothing is painted
-  const text = body.innerText.trim();
-  for (const head of heads) head.hidden = false;
-  return text;
 }
 
 async function copyCode(button: HTMLElement): Promise<void> {

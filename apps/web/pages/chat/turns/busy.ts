@@ -26,12 +26,17 @@ export function leaveBusy(): void {
   refocus();
 }
 
+/** Says under the composer what a message that is being sent still waits for; without a text the usual words. */
+export function showProgress(text = LOOK.busy.hint): void {
+  const hint = $('composerHint');
+  if (hint) hint.textContent = text;
+}
+
 /** Sending is never blocked: while a turn runs, a message waits in the queue. */
 function setComposerBusy(busy: boolean): void {
   const look = busy ? LOOK.busy : LOOK.idle;
   $('composerBox')?.classList.toggle('queueing', busy);
-  const hint = $('composerHint');
-  if (hint) hint.textContent = look.hint;
+  showProgress(look.hint);
   const send = $('send');
   if (send) Object.assign(send, { title: look.send, ariaLabel: look.send });
   const stop = $('stop');

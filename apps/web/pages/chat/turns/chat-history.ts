@@ -2,6 +2,8 @@ import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
 import { failureText } from '#kit';
 import { sessionHistory } from '../../data/sessions.ts';
 import { historyState, S, setSession } from '../chat-state.ts';
+import { showUsage } from '../composer/chat-usage.ts';
+import { attachChangeButton } from '../messages/diff/chat-diff.ts';
 import {
   $,
   addMsg,
@@ -14,7 +16,6 @@ import {
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
-import { attachChangeButton } from '../messages/diff/chat-diff.ts';
 import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
 import type { HistoryRow } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
@@ -74,6 +75,7 @@ async function renderHistory(id: string): Promise<SessionReplay['source']> {
   const reply = await sessionHistory(id);
   if (!reply.body) throw new Error(failureText(reply));
   clearMessages();
+  void showUsage(reply.data);
   const merged = mergeHistory(reply.data?.messages ?? []);
   const n = merged.length - (openAnswer(merged) ? 1 : 0);
   Object.assign(historyState, { n, merged });

@@ -1,5 +1,7 @@
 import { store } from '#kit';
 import { S } from '../chat-state.ts';
+import { takeFiles } from '../composer/chat-attach.ts';
+import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
 import { $, addNotice, scrollToEnd } from '../messages/index.ts';
 import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
@@ -24,26 +26,30 @@ const INTERRUPT_MS = 8000;
 /** Sends what stands in the composer: at once when the page is idle, else when its turn comes. */
 export function send(): void {
   const input = $('input') as HTMLTextAreaElement;
-  if (submit(input.value.trim())) input.value = '';
+  if (!canSubmit({ text: input.value.trim(), attach: S.pendingAttach })) return;
+  const message = { text: input.value.trim(), attach: takeFiles(), ...quotePayload() };
+  input.value = '';
+  clearQuote(); // it goes with this message; another one may be picked for the next
+  add(message);
 }
 
 /** Sends a ready-made question. What the user was writing stays in the composer. */
 export function sendText(text: string): void {
   const input = $('input') as HTMLTextAreaElement;
-  if (!submit(text) && !input.value.trim()) input.value = text;
+  if (canSubmit({ text })) add({ text });
+  else if (!input.value.trim()) input.value = text;
 }
 
-/** False when the message was not taken. */
-function submit(text: string): boolean {
-  if (!text) return false;
+/** Whether a message is taken now. One that is not stays where it is. */
+function canSubmit(message: SendPayload): boolean {
+  if (!message.text && !message.attach?.length) return false;
   if (queueFull()) {
     addNotice('待发送队列最多 20 条，请先等当前任务结束、删掉几条或点「立即」；这条没有丢掉，还在输入框里。');
     return false;
   }
   const atOnce = S.ready && !S.busy && !queuePaused() && currentQueue().items.length === 0;
-  if (atOnce && isDuplicate(text)) return false;
+  if (atOnce && isDuplicate(message)) return false;
   if (atOnce) scrollToEnd(); // a message that waits must not pull him away from what he reads meanwhile
-  add({ text });
   return true;
 }
 
@@ -103,7 +109,7 @@ export function pumpQueue(): void {
 async function dispatch(item: QueueItem): Promise<void> {
   takeQueueItem(item.id); // before anything is posted, so that it can never go out twice
   if (!item.planContext && !isProgrammatic(item)) {
-    if (isDuplicate(item.text)) {
+    if (isDuplicate(item)) {
       addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
       return;
     }
@@ -118,10 +124,10 @@ async function dispatch(item: QueueItem): Promise<void> {
   }
 }
 
-/** The same text sent a moment ago is a double click, not a second question. */
-function isDuplicate(text: string): boolean {
+/** The same text sent a moment ago is a double click, not a second question; files of its own make it one. */
+function isDuplicate({ text, attach }: SendPayload): boolean {
   const last = store.getJson<{ text: string; at: number }>(LAST_SEND_KEY);
-  return text !== '' && last?.text === text && Date.now() - last.at < DUPLICATE_MS;
+  return !attach?.length && last?.text === text && Date.now() - last.at < DUPLICATE_MS;
 }
 
 const messageOf = (fault: unknown) => (fault instanceof Error ? fault.message : String(fault));

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { mount } from '#kit';
-import { $, refocus } from '../messages/index.ts';
+import { $, addNotice, refocus } from '../messages/index.ts';
 import type { QueueItem, SendQueue } from '../records.ts';
 import { interruptQueueItem, resumeQueue } from './composer.ts';
 import {
@@ -32,6 +32,16 @@ export function initQueueUi(): void {
   onQueueChange(mount(tray, draw));
 }
 
+/** Says once what a reload has cost the waiting messages. */
+export function reportLostFiles(): void {
+  const { items } = currentQueue();
+  const lost = items.reduce((sum, item) => sum + (item.lostAttach ?? 0), 0);
+  if (lost === 0) return;
+  addNotice(
+    `刷新后恢复了 ${items.length} 条待发送消息，其中 ${lost} 个附件没有恢复（浏览器不允许保留本地文件），需要的话请重新添加。`,
+  );
+}
+
 function trayOf(queue: SendQueue): TemplateResult {
   return html`
     <div class="queue-head">
@@ -57,13 +67,23 @@ function rowOf(queue: SendQueue, item: QueueItem, index: number): TemplateResult
   const sure = confirming === item.id;
   return html`<li class="queue-item">
     <span class="queue-number">${index + 1}</span>
-    <span class="queue-text" title=${clipText(item.text, 200)}>${clipText(item.text, 60)}</span>
+    <span class="queue-text" title=${clipText(item.text, 200)}>${clipText(item.text, 60) || ONLY_FILES}</span>
+    ${filesOf(item)}
     <span class="queue-state ${state === '打断后立即发送' ? 'waiting' : ''}">${state}</span>
     ${action('编辑', '把这一条放回输入框改一改（从队列移除，附件需重新添加）', () => editQueueItem(item.id))}
     ${action('插队', '把这一条移到队首（当前任务不打断）', () => moveQueueItemTop(item.id), index === 0)}
     ${action(sure ? '确认打断？' : '立即', '取消当前任务，立刻发送这一条（点两次确认）', () => interrupt(item.id), false, sure)}
     ${action('删除', '从待发送队列里移除这一条', () => removeQueueItem(item.id))}
   </li>`;
+}
+
+const ONLY_FILES = '（只有附件）';
+
+function filesOf({ attach, lostAttach }: QueueItem): unknown {
+  if (lostAttach) {
+    return html`<span class="tag warn" title="刷新不保留本地文件，需要的话请重新添加">附件 ${lostAttach} 个已丢失</span>`;
+  }
+  return attach?.length ? html`<span class="tag">+${attach.length} 附件</span>` : nothing;
 }
 
 function action(text: string, tip: string, run: () => unknown, disabled = false, warn = false): TemplateResult {
@@ -95,4 +115,7 @@ function editQueueItem(id: string): void {
   const input = $('input') as HTMLTextAreaElement;
   input.value = item.text;
   input.focus();
+  const files = item.attach?.length || item.lostAttach;
+  const name = clipText(item.text, 24) || ONLY_FILES;
+  if (files) addNotice(`正在编辑「${name}」：附件不会跟回输入框，请重新添加（${files} 个）。`);
 }

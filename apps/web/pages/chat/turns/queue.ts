@@ -77,8 +77,15 @@ export function unpauseQueue(): void {
 
 const storeKey = (key: string) => `davudov.chatqueue.${key}`;
 
+/** What the tab keeps of an item: all but its files, which no browser storage holds. */
+type StoredItem = Omit<QueueItem, 'attach'> & { attachCount?: number };
+
 function saveQueue(queue: SendQueue): void {
-  if (queue.items.length) tabStore.setJson(storeKey(queue.sid), queue.items);
+  const rows = queue.items.map(({ attach, lostAttach, ...item }) => ({
+    ...item,
+    attachCount: (attach?.length ?? 0) + (lostAttach ?? 0),
+  }));
+  if (rows.length) tabStore.setJson(storeKey(queue.sid), rows satisfies StoredItem[]);
   else tabStore.remove(storeKey(queue.sid));
 }
 
@@ -87,9 +94,14 @@ export function clearQueueStore(key = sessionKey()): void {
 }
 
 function storedItems(key: string): QueueItem[] {
-  const stored = tabStore.getJson<QueueItem[]>(storeKey(key));
+  const stored = tabStore.getJson<StoredItem[]>(storeKey(key));
   const rows = Array.isArray(stored) ? stored.filter((row) => typeof row?.text === 'string' && row.text) : [];
-  return rows.map((row, index) => ({ ...row, id: row.id || `r${index}`, at: row.at || Date.now() }));
+  return rows.map(({ attachCount, ...row }, index) => ({
+    ...row,
+    id: row.id || `r${index}`,
+    at: row.at || Date.now(),
+    ...(attachCount ? { lostAttach: attachCount } : {}),
+  }));
 }
 
 /** A new session got its name: its queue goes on under it. */

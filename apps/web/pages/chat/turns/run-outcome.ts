@@ -2,8 +2,16 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { clockTime, tellShell } from '#kit';
 import { S } from '../chat-state.ts';
-import { type ArtifactInput, elapsedText, friendlyError, ICON_REGEN, speaksForItself } from '../messages/index.ts';
+import { refreshUsage } from '../composer/chat-usage.ts';
 import { attachChangeButton, attachChangeRow } from '../messages/diff/chat-diff.ts';
+import {
+  type ArtifactInput,
+  elapsedText,
+  fmtTok,
+  friendlyError,
+  ICON_REGEN,
+  speaksForItself,
+} from '../messages/index.ts';
 import type { Sending, SendPayload } from '../records.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import { keepUnsent } from './kept.ts';
@@ -46,7 +54,16 @@ export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {
   view.addStep({ kind: 'done', t: view.elapsed(), seq: info.seq });
   showOutcome(view, ok, info);
   view.completeAnswer();
+  void showTurnUsage(view, ok);
   return true;
+}
+
+/** Follows the turn's end in the usage line, and adds to the turn's own last line what the gateway has counted. */
+async function showTurnUsage(view: RunView, ok: boolean): Promise<void> {
+  const time = clockTime();
+  const total = (await refreshUsage(S.sessionId))?.usage.total;
+  if (!ok || !total || view.mode === 'attach') return;
+  view.meta.textContent = `执行了 ${view.steps().length} 步 · 用量 ${fmtTok(total)} tok · ${time}`;
 }
 
 /** Ends a view because its turn could not be followed any more. */

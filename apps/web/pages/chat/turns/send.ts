@@ -1,11 +1,13 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
-import { clockTime, failureText, type StreamEnd } from '#kit';
+import type { UploadResult } from '#contracts/uploads';
+import { failureText, type StreamEnd } from '#kit';
 import { streamTurn } from '../../data/chat.ts';
-import { sessionHistory } from '../../data/sessions.ts';
 import { S, setSession } from '../chat-state.ts';
-import { $, addMsg, addNotice, clearAskNotices, fmtTok } from '../messages/index.ts';
+import { uploadAttachments } from '../composer/chat-attach.ts';
+import { restoreQuote } from '../composer/chat-quote.ts';
+import { $, addMsg, addNotice, clearAskNotices } from '../messages/index.ts';
 import type { Sending, SendPayload } from '../records.ts';
-import { enterBusy, leaveBusy } from './busy.ts';
+import { enterBusy, leaveBusy, showProgress } from './busy.ts';
 import { remember } from './chat-cache.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
@@ -13,6 +15,7 @@ import { forgetJob, forgetUnsent, keepJob } from './kept.ts';
 import { fail, finish } from './run-outcome.ts';
 import { saidBy } from './said.ts';
 import { adoptSession } from './session.ts';
+import { describeFiles, requestOf } from './turn-request.ts';
 
 /** What the functions learn that decide, at the end of a turn, what comes next. */
 export interface RoundDoneInfo {
@@ -45,15 +48,21 @@ export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<
   enterBusy(said.text);
   const abort = new AbortController();
   S.abortCtrl = abort;
+  S.jobNamed = Promise.resolve(''); // a stop before the request is out concerns no job
   let done: DoneEvent | undefined;
   let view: RunView | undefined;
   try {
+    const again = said.uploads !== undefined;
+    const uploads = await upload(said, abort.signal);
+    if (!said.text && uploads.length === 0) return; // none of its files arrived, and it says nothing else
     if (sending.do === 'send') S.lastUserText = said.text;
     drawQuestion(said, instead);
     view = createRunView('live');
     view.sending = sending;
     view.startTicker();
-    done = await runTurn(view, requestOf(sending, said), abort.signal);
+    const files = await describeFiles(uploads, again, abort.signal);
+    if (abort.signal.aborted) finish(view, false, { error: 'cancelled' });
+    else done = await runTurn(view, requestOf(sending, said, files), abort.signal);
   } finally {
     if (view && S.activeJobId === view.jobId) S.activeJobId = '';
     leaveBusy();
@@ -61,27 +70,14 @@ export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<
   if (done) await runRoundDoneHooks(done, view.jobId, said);
 }
 
-function requestOf(sending: Sending, said: SendPayload): TurnRequest {
-  const { text, prompt, plan, planContext, quote, quoteRole, goal, schedule } = said;
-  const body: TurnRequest = {
-    message: prompt?.trim() || text,
-    userText: text,
-    attachments: [],
-    sessionId: S.sessionId,
-    mode: S.chatMode,
-  };
-  if (S.sessionPlugins) body.plugins = S.sessionPlugins;
-  if (quote) Object.assign(body, { quote, quoteRole });
-  if (planContext) Object.assign(body, { planContext, plan: false });
-  else if (plan) body.plan = true;
-  if (goal) body.goal = { goalId: goal.goalId, round: goal.round || 1 };
-  if (schedule) Object.assign(body, { source: 'schedule', schedule });
-  if (sending.do !== 'send') {
-    const { continueFrom, continuePaths } = sending;
-    Object.assign(body, { continueFrom, continuePaths });
-    body[sending.do === 'continue' ? 'continueTurn' : 'resume'] = true;
+/** Brings a message's files to the agent. A second try finds them there. */
+async function upload(turn: SendPayload, signal: AbortSignal): Promise<UploadResult[]> {
+  if (turn.attach?.length && !turn.uploads) {
+    showProgress('正在上传附件…');
+    turn.uploads = await uploadAttachments(turn.attach, signal);
+    showProgress();
   }
-  return body;
+  return turn.uploads ?? [];
 }
 
 /** A turn that takes the place of the last answer has its question there already. */
@@ -97,7 +93,7 @@ function drawQuestion(said: SendPayload, instead: HTMLElement | undefined): void
     return;
   }
   const meta = said.schedule ? '定时任务' : said.goal ? `目标第 ${said.goal.round || 1} 轮` : '';
-  addMsg('user', said.text, meta);
+  addMsg('user', said.text, meta, said.uploads);
   remember('user', said.text);
 }
 
@@ -129,6 +125,18 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
   return done;
 }
 
+/** What to do about a choice of the session's that no longer holds, by the gateway's reason for refusing the turn. */
+const ADVICE = new Map([
+  [
+    'bad_plugins',
+    '本会话选用的插件里有已经卸载的，这一轮没有开始。点输入框下面的「插件」，再点「恢复全局」，然后重试。',
+  ],
+  [
+    'bad_skills',
+    '本会话选用的技能里有已经不在的，这一轮没有开始。点输入框下面的「技能」，再点「恢复模式默认」，然后重试。',
+  ],
+]);
+
 /** The connection is gone, the turn perhaps not: a turn that the gateway named is followed there. */
 async function endWithoutDone(view: RunView, end: StreamEnd, closedBy: unknown): Promise<void> {
   if (end.error === 'aborted') endClosed(view, closedBy);
@@ -136,10 +144,13 @@ async function endWithoutDone(view: RunView, end: StreamEnd, closedBy: unknown):
     view.reconnecting(1);
     await attachJob(view);
   } else if (end.ok) fail(view, '连接已结束，没有收到完成事件，请重试');
-  else fail(view, `连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
-  if (end.message === 'bad_plugins') {
-    addNotice('本会话选用的插件里有已经卸载的，这一轮没有开始。点输入框下面的「插件」，再点「恢复全局」，然后重试。');
+  else {
+    const turn = view.sending?.turn;
+    restoreQuote(turn?.quote, turn?.quoteRole);
+    fail(view, `连接中断：${end.status ? `HTTP ${end.status}` : failureText(end)}`, end.message);
   }
+  const advice = ADVICE.get(end.message);
+  if (advice) addNotice(advice);
 }
 
 function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs: number): void {
@@ -149,21 +160,7 @@ function finishTurn(view: RunView, event: DoneEvent, askedFor: string, elapsedMs
   if (lost) {
     addNotice('原会话已不存在（可能被清理或换过安装目录），已自动新开会话；上面的历史不会带入新上下文。');
   }
-  if (finish(view, event.ok, { ...infoOf(event), elapsedMs }) && event.ok && S.sessionId) showUsage(view, S.sessionId);
-}
-
-/** Whether the gateway counts what this session uses: one answer without a count tells for all later turns. */
-let usageCounted = true;
-
-/** Adds what the turn has used to its last line, once the gateway has counted it. */
-async function showUsage(view: RunView, sessionId: string): Promise<void> {
-  if (!usageCounted) return;
-  const time = clockTime();
-  const steps = view.steps().length;
-  const reply = await sessionHistory(sessionId);
-  const total = reply.data?.usage.total;
-  if (total) view.meta.textContent = `执行了 ${steps} 步 · 用量 ${fmtTok(total)} tok · ${time}`;
-  else if (reply.ok) usageCounted = false;
+  finish(view, event.ok, { ...infoOf(event), elapsedMs });
 }
 
 async function runRoundDoneHooks(done: DoneEvent, jobId: string, { goal, schedule }: SendPayload): Promise<void> {

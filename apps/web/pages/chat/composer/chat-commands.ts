@@ -1,0 +1,94 @@
+import { failureText, tellShell, toast } from '#kit';
+import { exportedSession } from '../../data/sessions.ts';
+import { S } from '../chat-state.ts';
+import { addMsg } from '../messages/index.ts';
+import { stopRun } from '../turns/chat-job.ts';
+import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
+import { defaultNewSession } from './chat-usage.ts';
+import { openModelLayer } from './model-layer.ts';
+
+export * from './model-layer.ts';
+
+type CommandId = 'new-session' | 'stop' | 'export' | 'model' | 'help';
+
+interface Command extends TriggerItem {
+  id: CommandId;
+  /** What else finds it: English, and the label's sound. */
+  keys: string[];
+}
+
+/** In the order of the menu. */
+export const COMMANDS: readonly Command[] = [
+  { id: 'new-session', label: '/新会话', icon: '＋', sub: '开一个新会话（Ctrl+N）', keys: ['new', 'xinhui'] },
+  { id: 'stop', label: '/停止', icon: '■', sub: '停止当前这一轮（等价点「停止」）', keys: ['stop', 'tingzhi'] },
+  { id: 'export', label: '/导出', icon: '⤓', sub: '把本会话导出为 JSON', keys: ['export', 'daochu'] },
+  { id: 'model', label: '/模型', icon: '◎', sub: '切换模型（下一轮生效）', keys: ['model', 'moxing'] },
+  { id: 'help', label: '/帮助', icon: '？', sub: '快捷键说明', keys: ['help', 'bangzhu'] },
+];
+
+export const HELP_URL = 'help.html#shortcuts';
+
+/** The commands whose name, id or keys hold the query, with why some can't be used now. */
+export function filterCommands(query: string, { busy = false, hasSession = true } = {}): TriggerItem[] {
+  const wanted = query.trim().toLowerCase().replace(/^\//, '');
+  const matches = ({ label, id, keys }: Command) => [label, id, ...keys].some((name) => name.includes(wanted));
+  return COMMANDS.filter(matches).map(({ keys, ...row }) => {
+    const hint = missing(row.id, busy, hasSession);
+    return { ...row, hint, disabled: hint !== '' };
+  });
+}
+
+function missing(id: CommandId, busy: boolean, hasSession: boolean): string {
+  if (id === 'stop' && !busy) return '当前没有在跑的任务';
+  return id === 'export' && !hasSession ? '还没有会话' : '';
+}
+
+export function createCommandProvider(): TriggerProvider {
+  return {
+    // A bare "/" may be the start of a path: Enter still sends it.
+    autoSelect: (query) => query.trim() !== '',
+    load: (query) => ({
+      items: filterCommands(query, { busy: S.busy, hasSession: S.sessionId !== '' }),
+      emptyText: '没有匹配的命令',
+    }),
+    pick({ id }, { input, start, end }) {
+      input.setRangeText('', start, end, 'end'); // a command is no part of the message
+      return runCommand(id as CommandId);
+    },
+  };
+}
+
+export function runCommand(id: CommandId): unknown {
+  switch (id) {
+    case 'new-session':
+      return defaultNewSession();
+    case 'stop':
+      return S.busy ? stopRun() : toast('当前没有在跑的任务');
+    case 'export':
+      return exportSession();
+    case 'model':
+      return openModelLayer();
+    case 'help':
+      return openShortcutsHelp();
+  }
+}
+
+/** Saves the session as a file. */
+export async function exportSession(): Promise<void> {
+  const id = S.sessionId;
+  if (!id) return void addMsg('bot', '还没有会话可导出。', '导出');
+  const reply = await exportedSession(id);
+  if (!reply.ok) return toast(`导出失败：${failureText(reply)}`, 'bad');
+  const file = new Blob([JSON.stringify(reply.body, null, 2)], { type: 'application/json' });
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = `${id}.json`;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000); // the browser may still be asking where to put it
+}
+
+/** The frame page has an overlay for them; without a frame they stand in the user guide. */
+function openShortcutsHelp(): void {
+  if (window.parent !== window) tellShell({ type: 'davudov:shortcuts' });
+  else window.open(HELP_URL, '_blank', 'noopener');
+}

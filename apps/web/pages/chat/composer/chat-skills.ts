@@ -1,0 +1,148 @@
+import { html, render } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import type { SkillSummary } from '#contracts/settings';
+import { store } from '#kit';
+import { skillList } from '../../data/skills.ts';
+import { S, sessionKey } from '../chat-state.ts';
+import { $ } from '../messages/index.ts';
+import { type Popup, popup } from '../screen/popup.ts';
+
+// What a session's turns bring along of the skills: the reply mode's own, until the user has chosen others.
+
+export const SKILLS_KEY_PREFIX = 'davudov.skills.';
+const SKILL_ID = /^[a-z0-9][a-z0-9-]{0,63}$/;
+const SKILLS_MAX = 20;
+
+/** What the gateway adds by itself in each reply mode. */
+export const DEFAULT_SKILLS: Record<string, readonly string[]> = { build: ['cs-app'] };
+
+export interface SkillInfo {
+  id: string;
+  title: string;
+  summary: string;
+}
+
+export function skillsKey(sessionId: string): string {
+  return SKILLS_KEY_PREFIX + sessionKey(sessionId.trim());
+}
+
+export function defaultSkillsOf(mode: string): string[] {
+  return [...(Object.hasOwn(DEFAULT_SKILLS, mode) ? DEFAULT_SKILLS[mode]! : [])];
+}
+
+/** The session's own choice; null while it follows its mode. */
+export function readSkills(sessionId: string): string[] | null {
+  const stored = store.getJson<unknown>(skillsKey(sessionId));
+  return Array.isArray(stored) ? validIds(stored) : null;
+}
+
+/** Null when the browser refuses to keep it. */
+export function writeSkills(sessionId: string, list: string[]): string[] | null {
+  const ids = validIds(list);
+  return store.setJson(skillsKey(sessionId), ids) ? ids : null;
+}
+
+function validIds(list: unknown[]): string[] {
+  const ids = list.map((id) => String(id).trim()).filter((id) => SKILL_ID.test(id));
+  return [...new Set(ids)].slice(0, SKILLS_MAX);
+}
+
+export function clearSkills(sessionId: string): void {
+  store.remove(skillsKey(sessionId));
+}
+
+export function selectedSkills(sessionId: string, mode: string): string[] {
+  return readSkills(sessionId) ?? defaultSkillsOf(mode);
+}
+
+/** What a turn asks for. */
+export function skillsPayload(sessionId: string): { skills?: string[] } {
+  const skills = readSkills(sessionId);
+  return skills ? { skills } : {};
+}
+
+let catalog: SkillInfo[] = [];
+let asking: Promise<SkillInfo[]> | undefined;
+
+export function setSkillCatalog(list: Partial<SkillSummary>[]): void {
+  catalog = list.flatMap(({ id, title, summary }) => (id ? [{ id, title: title || id, summary: summary || '' }] : []));
+}
+
+/** Asks once; a failed answer is forgotten, so that the next opening asks again. */
+export function fetchSkillCatalog(): Promise<SkillInfo[]> {
+  asking ??= skillList().then((reply) => {
+    if (reply.ok) setSkillCatalog(reply.data.skills ?? []);
+    else asking = undefined;
+    return catalog;
+  });
+  return asking;
+}
+
+let panel: Popup | undefined;
+
+export function initSkillsUi(): void {
+  const [wrap, button, box] = [$('skillsWrap'), $('skillsBtn'), $('skillsPanel')];
+  if (!wrap || !button || !box) return;
+  button.addEventListener('click', async () => {
+    draw();
+    await fetchSkillCatalog();
+    draw();
+  });
+  panel = popup(wrap, button, box);
+  $('skillsReset')?.addEventListener('click', () => {
+    clearSkills(S.sessionId);
+    draw();
+  });
+}
+
+/** Follows a change of the session or of its reply mode. */
+export function syncSkillsUi(sessionId = S.sessionId, mode = S.chatMode): void {
+  panel?.close();
+  paintLabel(sessionId, mode);
+}
+
+/** The button tells how many skills the next turn brings along. */
+function paintLabel(sessionId: string, mode: string): void {
+  const label = $('skillsLabel');
+  if (!label) return;
+  const count = selectedSkills(sessionId, mode).length;
+  label.textContent = count ? `技能 ${count}` : '技能';
+  label.title = readSkills(sessionId) ? '本会话已自定义技能（下一轮生效）' : '跟随回复模式默认技能';
+}
+
+function draw(): void {
+  paintLabel(S.sessionId, S.chatMode);
+  const inForce = selectedSkills(S.sessionId, S.chatMode);
+  const rows = repeat(
+    catalog,
+    ({ id }) => id,
+    (skill) => row(skill, inForce.includes(skill.id)),
+  );
+  const none = html`<p class="hint">还没有可用技能（packages/runtime/persona/skills/*.md）</p>`;
+  const list = $('skillsListBox');
+  if (list) render(catalog.length ? rows : none, list);
+  const hint = $('skillsHint');
+  if (hint) hint.textContent = hintText();
+}
+
+function hintText(): string {
+  if (readSkills(S.sessionId)) return '已自定义（空 = 本会话不带技能）';
+  const defaults = defaultSkillsOf(S.chatMode).join('、');
+  return `跟随回复模式默认${defaults && `（${defaults}）`}`;
+}
+
+function row({ id, title, summary }: SkillInfo, checked: boolean): unknown {
+  return html`<label>
+    <input type="checkbox" value=${id} .checked=${checked} @change=${chooseTicked} />
+    <span>${title} <span class="picker-note">${summary}</span></span>
+  </label>`;
+}
+
+function chooseTicked(): void {
+  const ticked = document.querySelectorAll<HTMLInputElement>('#skillsListBox input:checked');
+  writeSkills(
+    S.sessionId,
+    [...ticked].map(({ value }) => value),
+  );
+  draw();
+}
