@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { UpdateStatus } from '#contracts/updates';
-import { startReleases } from '../doubles/releases.ts';
+import { startReleases } from '../releases.ts';
 import { openPage } from './browser.ts';
 import { startClient } from './client.ts';
 
@@ -12,7 +12,7 @@ const TABLE = '\n### 能力\n\n* **水泵** 用 `device.list`\n| 项 | 说明 |\
 
 test('a browser shows what runs and what is new, and leaves updating to the desktop client', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.12.0', Buffer.from('MZ setup'), { notes: '更稳了', mandatory: true });
+  await releases.publish('1.12.0', Buffer.from('MZ setup'), { notes: '更稳了', mandatory: true });
   const client = await startClient(t, { DAVUDOV_UPDATE_FEED: releases.feed });
   const { install } = client.gateway;
   fs.writeFileSync(path.join(install, 'version.json'), '{"version":"1.11.0"}');

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { isAlive } from '#common';
 import type { DesktopBridge } from '#contracts/desktop';
-import { startReleases } from '#tests/doubles/releases';
+import { startReleases } from '#tests/releases';
 import { until } from '#tests/support';
 import { installClient } from '../update-tests/installed-client.fixture.ts';
 import { desktopOf } from './desktop.fixture.ts';
@@ -42,7 +42,7 @@ test('the user lets the running client restart as its next version', async (t) =
     pids.add(JSON.parse(fs.readFileSync(path.join(client.updates, 'running.pid'), 'utf8')).pid);
     return page;
   };
-  releases.publish('1.1.0', client.setup('1.1.0'));
+  await releases.publish('1.1.0', client.setup('1.1.0'));
 
   const closed = client.start();
   const page = await nextPage();

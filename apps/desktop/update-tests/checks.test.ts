@@ -4,14 +4,14 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { generateKeyPair } from '#artifact';
 import * as core from '#runtime/update-core';
-import { type ReleaseDetails, type ReleasesDouble, startReleases } from '#tests/doubles/releases';
+import { startReleases, type TestReleases } from '#tests/releases';
 import { freePort } from '#tests/support';
 import { createUpdater, RETRY_DELAYS_MS, type UpdaterOptions } from '../updater.ts';
 import { settled, setup, updaterIn } from './updater.fixture.ts';
 
 test('a newer version is fetched in the background, and waits for the next start', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup, { minFrom: '1.0.5' });
+  await releases.publish('1.1.0', setup, { minFrom: '1.0.5' });
   const client = updaterIn(t, releases);
   const updater = await client.ready();
   const status = updater.getState();
@@ -33,14 +33,15 @@ test('a newer version is fetched in the background, and waits for the next start
 
 test('what must be fetched by hand is never fetched by itself', async (t) => {
   const foreign = generateKeyPair().publicPem;
-  const cases: { prepare?(trustKey: string): void; publish?: [string, Buffer, ReleaseDetails?]; note: string }[] = [
+  const unsigned = { RELEASE_TRUST_PUB: '', RELEASE_ALLOW_UNSIGNED: '1' };
+  const cases: { prepare?(trustKey: string): void; service?: typeof unsigned; installer?: Buffer; note: string }[] = [
     { prepare: (key) => fs.rmSync(key), note: '缺少信任根，只能手动下载' },
-    { publish: ['1.1.0', setup, { unsigned: true }], note: '安装包没有签名，只能手动下载' },
-    { publish: ['1.1.0', Buffer.from('PK')], note: '发布的是压缩包，只能手动下载安装' },
+    { service: unsigned, note: '安装包没有签名，只能手动下载' },
+    { installer: Buffer.from('PK'), note: '发布的是压缩包，只能手动下载安装' },
   ];
-  for (const { prepare, publish, note } of cases) {
-    const releases = await startReleases(t);
-    releases.publish(...(publish ?? ['1.1.0', setup]));
+  for (const { prepare, service, installer = setup, note } of cases) {
+    const releases = await startReleases(t, service);
+    await releases.publish('1.1.0', installer);
     const client = updaterIn(t, releases);
     prepare?.(client.trustKey);
     const updater = client.again();
@@ -52,7 +53,7 @@ test('what must be fetched by hand is never fetched by itself', async (t) => {
   }
 
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   const client = updaterIn(t, releases);
   fs.writeFileSync(client.trustKey, foreign);
   const updater = client.again();
@@ -68,7 +69,7 @@ test('what must be fetched by hand is never fetched by itself', async (t) => {
 
 test('a failed download says why, and one that was tampered with begins anew', async (t) => {
   const releases = await startReleases(t);
-  const release = releases.publish('1.1.0', setup);
+  const release = await releases.publish('1.1.0', setup);
   const client = updaterIn(t, releases);
   const updater = client.again();
   await updater.init();
@@ -82,10 +83,10 @@ test('a failed download says why, and one that was tampered with begins anew', a
   releases.breakAfter = [200_000];
   assert.deepEqual(await attempt(), ['failed', 'connect', false]);
   assert.ok(client.has(part));
-  release.bytes = Buffer.from(setup).fill('x', 250_000);
+  releases.tamper(release, Buffer.from(setup).fill('x', 250_000));
   assert.deepEqual(await attempt(), ['failed', 'sha256', false]);
   assert.ok(!client.has(part));
-  release.bytes = setup;
+  releases.tamper(release, setup);
   assert.deepEqual(await attempt(), ['ready', undefined, false]);
   assert.match(releases.downloads.join(), /^GET 1.1.0,GET 1.1.0 bytes=\d+-,GET 1.1.0$/);
 
@@ -102,7 +103,7 @@ test('a failed download says why, and one that was tampered with begins anew', a
 
 test('the network is tried again after a while, for as long as the user wants checks', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
-  const releases = { feed: `http://127.0.0.1:${await freePort()}/`, downloadBase: '', trustKey: '' } as ReleasesDouble;
+  const releases = { feed: `http://127.0.0.1:${await freePort()}/`, downloadBase: '', trustKey: '' } as TestReleases;
   let asked = 0;
   const fetchImpl = async () => {
     asked++;
@@ -145,7 +146,7 @@ test('checks are switched on once for everybody; after that the user decides', a
 
 test('a development run checks, and does nothing more', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   const updater = updaterIn(t, releases, { packaged: false }).again();
   await updater.init();
   const { state, note, manualOnly } = await updater.check();

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { UpdateState } from '#contracts/updates';
-import { startReleases } from '#tests/doubles/releases';
+import { startReleases } from '#tests/releases';
 import { until } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import type { UpdaterOptions } from '../updater.ts';
@@ -11,7 +11,7 @@ import { setup, updaterIn } from './updater.fixture.ts';
 
 test('a restart on request waits for a chat turn, and hands over once', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   const client = updaterIn(t, releases);
   let busy = true;
   let quits = 0;
@@ -38,7 +38,7 @@ test('a restart on request waits for a chat turn, and hands over once', async (t
 
 test('a start installs what waits only when nothing speaks against it', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   type Client = ReturnType<typeof updaterIn>;
   const cases: {
     when: string;
@@ -156,7 +156,7 @@ test('a start makes sense of what the last one left', async (t) => {
     assert.deepEqual([status.state, status.error?.message ?? status.note, status.percent], [state, said, 0]);
   }
 
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   const client = updaterIn(t, releases);
   await client.again().init();
   client.write('install-result.json', {
@@ -176,7 +176,7 @@ test('a start makes sense of what the last one left', async (t) => {
 
 test('a new version says that it came up, to whoever gave it a token', async (t) => {
   const releases = await startReleases(t);
-  releases.publish('1.1.0', setup);
+  await releases.publish('1.1.0', setup);
   const client = updaterIn(t, releases);
   await client.ready();
   const updater = client.again({ appVersion: '1.1.0' });

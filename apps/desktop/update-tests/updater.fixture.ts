@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { UpdateStatus } from '#contracts/updates';
 import * as core from '#runtime/update-core';
-import type { ReleasesDouble } from '#tests/doubles/releases';
+import type { TestReleases } from '#tests/releases';
 import { tempDir, until } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import { createUpdater, type UpdaterOptions } from '../updater.ts';
@@ -13,7 +13,7 @@ import { createUpdater, type UpdaterOptions } from '../updater.ts';
 export const setup = Buffer.concat([Buffer.from('MZ'), Buffer.alloc(300_000, 'setup')]);
 
 /** An updater of version 1.0.0 in folders of its own; `again` is the next start of the client over the same ones. */
-export function updaterIn(t: TestContext, releases: ReleasesDouble, given: Partial<UpdaterOptions> = {}) {
+export function updaterIn(t: TestContext, releases: TestReleases, given: Partial<UpdaterOptions> = {}) {
   const folder = tempDir(t);
   const place = (...parts: string[]) => path.join(folder, ...parts);
   const { feed, downloadBase } = releases;

@@ -3,11 +3,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { isAlive } from '#common';
-import { type ReleasesDouble, startReleases } from '#tests/doubles/releases';
+import { startReleases, type TestReleases } from '#tests/releases';
 import { until } from '#tests/support';
 import { installClient } from './installed-client.fixture.ts';
 
-async function clientOf(t: TestContext, releases: ReleasesDouble) {
+async function clientOf(t: TestContext, releases: TestReleases) {
   const client = installClient(t, {
     'config/update.json': JSON.stringify({ feed: releases.feed, downloadBase: releases.downloadBase }),
     'config/update-trust.pem': releases.trustKey,
@@ -33,7 +33,7 @@ test('a client fetches its next version over a broken line and installs it, and 
   const releases = await startReleases(t);
   const client = await clientOf(t, releases);
   fs.writeFileSync(path.join(client.app, 'config/model.json'), 'my key', { mode: 0o600 });
-  releases.publish('1.1.0', client.setup('1.1.0', { 'config/update-trust.pem': 'the next key' }));
+  await releases.publish('1.1.0', client.setup('1.1.0', { 'config/update-trust.pem': 'the next key' }));
   releases.breakAfter = [100_000, 150_000];
   await client.fetchUpdate();
   assert.equal(releases.downloads.length, 3);
@@ -67,7 +67,7 @@ test('a version that does not come up is taken back, and not offered again', asy
   const client = await clientOf(t, releases);
   client.env.HEALTH_LIMIT_MS = '4000';
   const broken = JSON.stringify({ version: '1.1.0', broken: true });
-  releases.publish('1.1.0', client.setup('1.1.0', { 'version.json': broken }));
+  await releases.publish('1.1.0', client.setup('1.1.0', { 'version.json': broken }));
   const closed = client.start();
   process.kill((await client.event('ready')).pid, 'SIGUSR2'); // "restart now"
   assert.equal(await closed, 0);
@@ -87,7 +87,7 @@ test('an installation that is killed in its middle is undone by the next start, 
   const releases = await startReleases(t);
   const client = await clientOf(t, releases);
   fs.writeFileSync(path.join(client.app, 'config/model.json'), 'my key');
-  releases.publish('1.1.0', client.setup('1.1.0'));
+  await releases.publish('1.1.0', client.setup('1.1.0'));
   await client.fetchUpdate();
   const [hold, working] = ['hold', 'working'].map((name) => path.join(client.setups, name)) as [string, string];
   fs.writeFileSync(hold, '');

@@ -13,8 +13,8 @@ import {
   parseVersion,
   readUpdateConfig,
 } from '#runtime/update-core';
-import { startReleases } from '#tests/doubles/releases';
 import { startUpstream } from '#tests/doubles/upstream';
+import { startReleases } from '#tests/releases';
 import { freePort, tempDir } from '#tests/support';
 
 test('the release service is asked as it wants to be asked', async (t) => {
@@ -24,9 +24,9 @@ test('the release service is asked as it wants to be asked', async (t) => {
       result.ok ? [result.state, result.latest.version, result.latest.changelog] : result.error.message,
     );
   assert.equal(await check('1.0.0'), '更新源返回的数据不完整：缺少 latest 字段');
-  for (const version of ['1.1.0', '1.2.0']) releases.publish(version, Buffer.from('MZ'));
+  for (const version of ['1.1.0', '1.2.0']) await releases.publish(version, Buffer.from('MZ'));
   assert.deepEqual(await check('1.1.0'), ['available', '1.2.0', ['修复']]);
-  releases.takeOffline('1.2.0');
+  await releases.takeOffline('1.2.0');
   assert.deepEqual(await check('1.2.0'), ['ahead', '1.1.0', ['修复']]);
 });
 

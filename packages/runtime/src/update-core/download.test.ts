@@ -14,15 +14,15 @@ import {
   sha256Hex,
   verifyArtifact,
 } from '#runtime/update-core';
-import { startReleases } from '#tests/doubles/releases';
 import { startUpstream } from '#tests/doubles/upstream';
+import { startReleases } from '#tests/releases';
 import { tempDir } from '#tests/support';
 
 const installer = Buffer.concat([Buffer.from('MZ'), Buffer.alloc(700_000, 'installer ')]);
 
 test('an installer comes in pieces over a line that breaks, and only the published bytes pass', async (t) => {
   const releases = await startReleases(t);
-  const release = releases.publish('1.2.0', installer);
+  const release = await releases.publish('1.2.0', installer);
   const dest = path.join(tempDir(t), 'downloads', 'setup.exe');
   const url = `${releases.downloadBase}1.2.0/${release.file}`;
   const seen: DownloadProgress[] = [];

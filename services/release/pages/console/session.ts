@@ -1,0 +1,44 @@
+import { consoleSession, type Person, request } from '#kit';
+import { operator } from './operator.ts';
+
+interface WhoReply {
+  user?: string | null;
+  /** Only where the market has signed in whoever asks: nobody can log out here then. */
+  role?: string;
+}
+
+const personIn = ({ user, role }: WhoReply): Person | null =>
+  user ? { name: user, ...(role ? { role: '应用市场' } : {}) } : null;
+
+export const session = consoleSession({
+  who: async () => personIn((await request('/release/api/v1/auth/me')).body ?? {}),
+  signIn: {
+    title: '登录客户端版本发布台',
+    text: '用发布经理账号登录。会话保持在 HttpOnly Cookie 里（12 小时），前端不保存密码。',
+    fields: [
+      {
+        name: 'username',
+        label: '账号',
+        value: 'admin',
+        placeholder: 'admin',
+        required: '请输入账号和密码',
+        autocomplete: 'username',
+      },
+      {
+        name: 'password',
+        label: '密码',
+        kind: 'password',
+        required: '请输入账号和密码',
+        autocomplete: 'current-password',
+      },
+      { name: 'actor', label: '操作人（写进审计，可留空）', value: operator.name, placeholder: '姓名' },
+    ],
+    async send({ username, password, actor }) {
+      const reply = await request('/release/api/v1/auth/login', { body: { username, password } });
+      if (!reply.ok) return reply.message || '登录失败';
+      operator.set(actor, username);
+      return personIn(reply.body) ?? { name: username };
+    },
+  },
+  signOut: () => request('/release/api/v1/auth/logout', { method: 'POST' }),
+});

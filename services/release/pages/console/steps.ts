@@ -1,0 +1,109 @@
+import { confirm, type Field, formDialog, type Reply, toast } from '#kit';
+import { type Release, remove, take } from './data.ts';
+import { operator } from './operator.ts';
+
+const TOAST_MS = 3600;
+
+export const say = (text: string, bad = false) => toast(text, bad ? 'bad' : 'ok', TOAST_MS);
+
+/** What a step was refused for, in the service's words. */
+export function refusalOf({ status, body, message }: Reply<unknown>): string {
+  const details = (body?.details ?? []).map((one: { message: string }) => one.message).join('；');
+  return message || details || (status ? `HTTP ${status}` : '操作失败');
+}
+
+/** Whoever came through the market has given no name yet, and the audit trail wants one. */
+function operatorField(): readonly Field[] {
+  return operator.name ? [] : [{ name: 'actor', label: '操作人（写进审计）', required: '请署操作人', wide: true }];
+}
+
+interface Question {
+  title: string;
+  /** Before the question, where that is more than a title. */
+  text?: string;
+  /** Asks for a reason as well. */
+  reason?: string;
+  action: string;
+  danger?: boolean;
+}
+
+/** Asks for what a step needs; null when the user thinks better of it. */
+async function ask({ title, text, reason, action, danger }: Question): Promise<{ reason: string } | null> {
+  const fields: Field[] = [
+    ...(reason ? [{ name: 'reason', label: reason, kind: 'area', required: '请写明原因', wide: true } as const] : []),
+    ...operatorField(),
+  ];
+  if (fields.length === 0) return (await confirm({ title, text, action, danger })) ? { reason: '' } : null;
+  const answer: Record<string, unknown> | null = await formDialog({
+    title,
+    subtitle: text,
+    fields,
+    submit: [{ id: 'go', label: action, danger }],
+  });
+  if (!answer) return null;
+  if (typeof answer.actor === 'string') operator.set(answer.actor);
+  return { reason: String(answer.reason ?? '') };
+}
+
+/** Takes a step and says what came of it. */
+async function go(step: Promise<Reply<unknown>>, done: (reply: Reply<unknown>) => string): Promise<void> {
+  const reply = await step;
+  if (reply.ok) say(done(reply));
+  else say(refusalOf(reply), true);
+}
+
+export async function submit({ version }: Release): Promise<void> {
+  await go(take('submit', version, { actor: operator.actor }), () => `${version} 已提交评审`);
+}
+
+export async function takeOffline({ version }: Release): Promise<void> {
+  const question = { title: `下架 ${version}`, reason: `下架 ${version} 的原因（会写进审计）：`, action: '下架' };
+  const answer = await ask({ ...question, danger: true });
+  if (!answer) return;
+  const body = { reason: answer.reason, actor: operator.actor };
+  await go(take('offline', version, body), () => `${version} 已下架，当前版本已回退`);
+}
+
+export async function republish({ version }: Release): Promise<void> {
+  const text = `把 ${version} 重新设为当前发布版？这会立刻改变官网下载与客户端更新。`;
+  if (!(await ask({ title: '回滚为当前', text, action: '设为当前' }))) return;
+  await go(take('republish', version, { actor: operator.actor }), () => `${version} 已回滚为当前版本`);
+}
+
+export async function supersede({ version }: Release): Promise<void> {
+  const answer = await ask({
+    title: `取代 ${version}`,
+    text: `把 ${version} 归档并回退当前版本？归档后同号可以重新上传发布，旧安装包会留在归档目录里。`,
+    reason: `取代 ${version} 的原因（字节修正说明，会写进审计）：`,
+    action: '归档并回退',
+    danger: true,
+  });
+  if (!answer) return;
+  await go(
+    take('supersede', version, { reason: answer.reason, actor: operator.actor }),
+    ({ body }) => `${version} 已归档，当前版本回退到 ${body.current ?? '无'}；现在可以重新上传同号`,
+  );
+}
+
+export async function removeBuild({ version }: Release): Promise<void> {
+  const text = `删除 ${version}？制品文件会一并删除，不可恢复。`;
+  if (!(await ask({ title: '删除', text, action: '删除', danger: true }))) return;
+  await go(remove(version, operator.actor), () => `${version} 已删除`);
+}
+
+const KEPT_MS = 4000;
+
+/** Fetched by the page, so that a refusal is said here and does not replace it. */
+export async function download({ version, file }: Release): Promise<void> {
+  try {
+    const reply = await fetch(`/release/dl/${encodeURIComponent(version)}`);
+    if (!reply.ok) return say(`下载失败 HTTP ${reply.status}`, true);
+    const link = document.createElement('a');
+    link.href = URL.createObjectURL(await reply.blob());
+    link.download = file;
+    link.click();
+    setTimeout(() => URL.revokeObjectURL(link.href), KEPT_MS);
+  } catch {
+    say('下载中断，请重试', true);
+  }
+}

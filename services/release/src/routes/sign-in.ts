@@ -1,0 +1,40 @@
+import { Refusal, textOf } from '#common';
+import { answer, type RouteSpec, route } from '#server';
+import { SESSION_MS } from '../access.ts';
+import { passwordOk } from '../accounts.ts';
+import type { Parts } from '../parts.ts';
+import { appendAudit } from '../store.ts';
+
+export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
+  const { data, accounts } = settings;
+  const { session } = access;
+  return [
+    route('POST', '/release/api/v1/auth/login', {}, async ({ req, body }) => {
+      if (accounts.size === 0) {
+        throw new Refusal('login_disabled', '本实例未配置任何管理账号，无法用账号登录；仍可用 X-Release-Token');
+      }
+      const name = textOf(body?.username);
+      const note = (action: string) =>
+        appendAudit(data, { action, version: null, actor: name || 'unknown', ip: access.addressOf(req) });
+      const { subject, cookie } = await session.signIn(req, async () => {
+        if (passwordOk(accounts, name, String(body?.password ?? ''))) return name;
+        await note('login_failed');
+        return null;
+      });
+      await note('login');
+      return answer({
+        data: { ok: true, user: subject, expiresIn: SESSION_MS / 1000 },
+        headers: { 'set-cookie': cookie },
+      });
+    }),
+    route('POST', '/release/api/v1/auth/logout', {}, ({ req }) =>
+      answer({ data: { ok: true }, headers: { 'set-cookie': session.signOut(req) } }),
+    ),
+    // Through the market's door everybody comes with the token: the console then needs no log-in of its own.
+    route('GET', '/release/api/v1/auth/me', {}, ({ req }) =>
+      access.hasToken(req)
+        ? { ok: true, user: 'market-admin', role: 'admin' }
+        : { ok: true, user: session.who(req)?.subject ?? null },
+    ),
+  ];
+}

@@ -1,0 +1,48 @@
+import type { KeyObject } from 'node:crypto';
+import { describeError, keepFileLock } from '#common';
+import { endOnSignal, outliveFaults } from '#server';
+import { createReleaseService } from './service.ts';
+import { SERVICE, VERSION } from './service-form.ts';
+import { readSettings, type Settings } from './settings.ts';
+import { loadPublicKey } from './sign.ts';
+import { ensureRoot, finishRenames, stateFile } from './store.ts';
+
+const settings = readSettings(process.env);
+const { host, port, data, publicBase, adminToken, accounts, allowUnsigned, environmentId } = settings;
+const trustKey = loadTrustKey(settings);
+if (accounts.size > 0 && !settings.sessionKey) {
+  giveUp('配置了管理账号，但没有 RELEASE_SESSION_SECRET（也没有 RELEASE_ADMIN_TOKEN），无法签发会话');
+}
+if (accounts.size === 0 && !adminToken) {
+  console.warn('[release] 未设置 RELEASE_ADMIN_TOKEN —— 管理写操作一律 503（fail-closed）');
+}
+if (!trustKey && !allowUnsigned) {
+  console.warn('[release] 未配置验签公钥且未开 RELEASE_ALLOW_UNSIGNED —— 上传将被拒绝');
+}
+
+await ensureRoot(data);
+if (keepFileLock(stateFile(data))) await finishRenames(data);
+else console.warn(`[release] 已有另一个发布服务在写 ${data}：版本记录会互相覆盖，请停掉其中一个`);
+
+const running = await createReleaseService(settings, trustKey)
+  .listen({ host, port })
+  .catch((error) => giveUp(`监听失败 ${host}:${port} — ${describeError(error)}`));
+outliveFaults(SERVICE);
+endOnSignal(running, (signal) => console.log(`[release] 收到 ${signal}，关闭`));
+
+console.log(`[release] ${SERVICE} ${VERSION} 环境=${environmentId} 下载页 ${running.url}/release/`);
+console.log(`[release] 发布台 ${running.url}/release/console/ 数据目录=${data}`);
+if (publicBase) console.log(`[release] 公开下载走 302 → ${publicBase}`);
+
+function loadTrustKey({ trustKey: file }: Settings): KeyObject | null {
+  try {
+    return file ? loadPublicKey(file) : null;
+  } catch (error) {
+    return giveUp(`无法读取 RELEASE_TRUST_PUB（${file}）：${describeError(error)}`);
+  }
+}
+
+function giveUp(reason: string): never {
+  console.error(`[release] ${reason}`);
+  process.exit(1);
+}
