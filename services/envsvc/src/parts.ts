@@ -3,6 +3,8 @@ import { type Journal, journal } from '#common';
 import type { HostAdapter } from '#contracts/environment-agents';
 import type { BuildRecord, EnvRelease, PlanRecord } from '#contracts/environment-releases';
 import type { DriverState } from '#contracts/environments';
+import { createNotifier, type Notifier } from './alerts/notify.ts';
+import { type AlertStore, createAlertStore } from './alerts/store.ts';
 import { createDispatch, type Dispatch } from './hosts/dispatch.ts';
 import { type AgentJobs, createAgentJobs } from './hosts/jobs.ts';
 import type { EnvAuditRecord } from './lifecycle/audit.ts';
@@ -24,11 +26,14 @@ export interface Parts {
   builds: Journal<BuildRecord>;
   releases: Journal<EnvRelease>;
   plans: Journal<PlanRecord>;
+  alerts: AlertStore;
+  notifier: Notifier;
 }
 
 export function createParts(settings: Settings, driver: HostAdapter, adapterState: DriverState): Parts {
   const { data } = settings;
   const store = createVmStore(data);
+  const alerts = createAlertStore(data);
   const jobs = createAgentJobs(settings.agentTimeoutMs);
   const history = <Entry extends object>(name: string) => journal<Entry>(path.join(data, `${name}.jsonl`));
   return {
@@ -42,5 +47,7 @@ export function createParts(settings: Settings, driver: HostAdapter, adapterStat
     builds: history('builds'),
     releases: history('releases'),
     plans: history('plans'),
+    alerts,
+    notifier: createNotifier(settings, alerts),
   };
 }

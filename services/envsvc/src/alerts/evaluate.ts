@@ -1,0 +1,80 @@
+import { describeError, type Journal } from '#common';
+import type { Alert } from '#contracts/environment-alerts';
+import type { VmRecord } from '#contracts/environments';
+import { askHealth } from '../adapters/health.ts';
+import type { Parts } from '../parts.ts';
+import { isRemote } from '../store/hosts.ts';
+import { usage } from '../store/quota.ts';
+import { healthAlert, healthKey, planAlert, quotaAlert, quotaKeys, releaseAlert } from './rules.ts';
+import type { AlertHit } from './store.ts';
+
+export interface Evaluation {
+  ok: true;
+  /** How often a rule hit, alerts included that were there already. */
+  created: number;
+  /** Alerts that nobody has seen to yet. */
+  open: number;
+}
+
+const RESOURCES = ['vcpu', 'memMB', 'diskGB', 'vms'] as const;
+const PROBE_MS = 1200;
+
+type Watched = Pick<Parts, 'store' | 'settings' | 'releases' | 'plans' | 'dispatch' | 'alerts' | 'notifier'>;
+
+/** Looks once at all that alerts are about. `probe`: whether the back ends are asked how they are. */
+export async function evaluateAlerts(parts: Watched, { probe = true } = {}): Promise<Evaluation> {
+  const { store, settings, releases, plans, alerts } = parts;
+  const fresh: Alert[] = [];
+  let created = 0;
+
+  const raise = (hit: AlertHit) => {
+    const { alert, isNew } = alerts.addAlert(hit);
+    created++;
+    if (isNew) fresh.push(alert);
+  };
+  const tellEnd = (ended: Alert[]) => {
+    for (const alert of ended) tell(parts, alert, 'resolved');
+  };
+
+  const vms = store.vms();
+  const hits = [await judgeLast(releases, releaseAlert), await judgeLast(plans, planAlert)];
+  for (const hit of hits) if (hit) raise(hit);
+
+  for (const resource of RESOURCES) {
+    const hit = quotaAlert(resource, usage(vms), settings.quota);
+    if (hit) raise(hit);
+    else if (hit === null) tellEnd(alerts.resolveByPrefix(quotaKeys(resource)));
+  }
+
+  const running = vms.filter(({ status, port }) => status === 'running' && port);
+  for (const vm of probe ? running : []) {
+    if (await isHealthy(parts, vm)) tellEnd(alerts.resolveAlert(healthKey(vm.id)));
+    else raise(healthAlert(vm));
+  }
+  const watched = new Set(running.map(({ id }) => healthKey(id)));
+  for (const { rule, key } of alerts.all()) {
+    if (rule === 'vm_unhealthy' && !watched.has(key)) tellEnd(alerts.resolveAlert(key));
+  }
+
+  for (const alert of fresh) tell(parts, alert, 'alert');
+  return { ok: true, created, open: alerts.listAlerts({ status: 'open' }).count };
+}
+
+async function judgeLast<T>(history: Journal<T>, judge: (last: T) => AlertHit | null): Promise<AlertHit | null> {
+  const [last] = await history.newest({ limit: 1, lines: 200 });
+  return last ? judge(last) : null;
+}
+
+/** The port of an environment on another host means nothing here: its agent is asked. */
+async function isHealthy({ dispatch }: Watched, vm: VmRecord): Promise<boolean> {
+  if (!isRemote(vm)) return (await askHealth(vm.port!, PROBE_MS)).ok;
+  return dispatch.health(vm).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Nobody waits for the outcome; it stands in the alert. */
+function tell({ notifier }: Watched, alert: Alert, kind: 'alert' | 'resolved'): void {
+  notifier.notifyAlert(alert, kind).catch((error) => console.error(`[envsvc] 告警外送失败：${describeError(error)}`));
+}
