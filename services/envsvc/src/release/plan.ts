@@ -1,6 +1,5 @@
 import { countWithin, describeError, newId, Refusal, textOf } from '#common';
 import type { PlanRecord, PlanResult, ReleasePlan, ReleaseStep } from '#contracts/environment-releases';
-import type { VmRecord } from '#contracts/environments';
 import { markDeployed, returnTo, settle, snapshotOf } from '../lifecycle/back-end.ts';
 import type { Parts } from '../parts.ts';
 import { findBuild } from './builds.ts';
@@ -12,6 +11,7 @@ export interface PlanOutcome {
   canarySteps: ReleaseStep[];
 }
 
+/** An environment that runs the new version, and the point to which it can return. */
 interface Released {
   vmId: string;
   snapshotId: string | null;
@@ -22,7 +22,7 @@ interface Released {
  * those that already run the new version return to the old one, the last of them first.
  */
 export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanOutcome> {
-  const vmIds = (await targetsOf(parts, request)).map(({ id }) => id);
+  const vmIds = await targetsOf(parts, request);
   if (vmIds.length === 0) throw new Refusal('no_targets', '没有匹配的环境（检查 appId / vmIds）');
   const canaryVmId = textOf(request.canaryVmId) || vmIds[0]!;
   if (!vmIds.includes(canaryVmId)) throw new Refusal('bad_canary', 'canaryVmId 不在目标环境里');
@@ -30,14 +30,13 @@ export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanO
   const planId = newId('plan_', 4);
   const start = performance.now();
   const released: Released[] = [];
-  const release = async (vmId: string): Promise<{ result: PlanResult; steps: ReleaseStep[] }> => {
-    const { ok, failedAt, steps, snapshotId } = await releaseOne(parts, vmId, request);
-    if (ok) released.push({ vmId, snapshotId: snapshotId ?? null });
-    return { result: { vmId, ok, failedAt }, steps };
+  const release = async (vmId: string): Promise<PlanResult & { steps: ReleaseStep[] }> => {
+    const { ok, failedAt, steps, snapshotId = null } = await releaseOne(parts, vmId, request);
+    if (ok) released.push({ vmId, snapshotId });
+    return { vmId, ok, failedAt, steps };
   };
 
-  const canary = await release(canaryVmId);
-  const batchSize = countWithin(request.batchSize, 1, 20);
+  const { steps: canarySteps, ...canary } = await release(canaryVmId);
   const plan: PlanRecord = {
     planId,
     at: new Date().toISOString(),
@@ -45,54 +44,66 @@ export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanO
     version: textOf(request.version) || null,
     canaryVmId,
     vmIds,
-    batchSize,
-    ok: canary.result.ok,
-    canary: canary.result,
+    batchSize: countWithin(request.batchSize, 1, 20),
+    ok: canary.ok,
+    canary,
     batches: [],
     rollbacks: [],
-    failedVmId: canary.result.ok ? null : canaryVmId,
+    failedVmId: canary.ok ? null : canaryVmId,
     durationMs: 0,
   };
-
-  const others = vmIds.filter((id) => id !== canaryVmId);
-  for (let at = 0; plan.ok && at < others.length; at += batchSize) {
-    const batch: PlanRecord['batches'][number] = { vmIds: others.slice(at, at + batchSize), results: [], ok: true };
-    for (const vmId of batch.vmIds) {
-      const { result } = await release(vmId);
-      batch.results.push(result);
-      if (result.ok) continue;
-      plan.ok = batch.ok = false;
-      plan.failedVmId = vmId;
-      break;
-    }
-    plan.batches.push(batch);
-  }
+  if (plan.ok) await releaseToOthers(plan, release);
   if (!plan.ok && request.rollbackOnFailure !== false) {
     for (const one of released.reverse()) plan.rollbacks.push(await rollbackVmTo(parts, one));
   }
   plan.durationMs = Math.round(performance.now() - start);
   parts.plans.append(plan);
-  return { plan, canarySteps: canary.steps };
+  return { plan, canarySteps };
 }
 
-/** Named environments, else those of the app, also when only a build of it is named, else all. */
-async function targetsOf({ store, builds }: Parts, request: ReleasePlan): Promise<VmRecord[]> {
+/** Named environments, else those of the app, also when only a build of it is named, else all; in their usual order. */
+async function targetsOf({ store, builds }: Parts, request: ReleasePlan): Promise<string[]> {
   const { vmIds } = request;
+  const all = store.vms();
+  const idsOf = (vms: typeof all) => vms.map(({ id }) => id);
+  if (Array.isArray(vmIds) && vmIds.length > 0) return idsOf(all.filter(({ id }) => vmIds.includes(id)));
   const buildId = textOf(request.buildId);
-  if (Array.isArray(vmIds) && vmIds.length > 0) return store.vms().filter(({ id }) => vmIds.includes(id));
-  const appId = textOf(request.appId) || (buildId && ((await findBuild(builds, buildId))?.appId ?? null));
-  return store.vms().filter((vm) => appId === '' || (appId !== null && vm.appId === appId));
+  const appId = textOf(request.appId) || (buildId && (await findBuild(builds, buildId))?.appId);
+  return appId === '' ? idsOf(all) : idsOf(all.filter((vm) => appId && vm.appId === appId));
+}
+
+/** Batches only group what is recorded: one release runs at a time. */
+async function releaseToOthers(
+  plan: PlanRecord,
+  release: (vmId: string) => Promise<PlanResult & { steps: unknown }>,
+): Promise<void> {
+  const others = plan.vmIds.filter((id) => id !== plan.canaryVmId);
+  for (let at = 0; plan.ok && at < others.length; at += plan.batchSize) {
+    const batch: PlanRecord['batches'][number] = {
+      vmIds: others.slice(at, at + plan.batchSize),
+      results: [],
+      ok: true,
+    };
+    plan.batches.push(batch);
+    for (const vmId of batch.vmIds) {
+      const { ok, failedAt } = await release(vmId);
+      batch.results.push({ vmId, ok, failedAt });
+      if (ok) continue;
+      plan.ok = batch.ok = false;
+      plan.failedVmId = vmId;
+      break;
+    }
+  }
 }
 
 async function releaseOne(parts: Parts, vmId: string, request: ReleasePlan): Promise<ReleaseOutcome> {
-  const simulated =
-    request.simulateFailVmId === vmId
-      ? 'simulateFailVmId'
-      : parts.settings.simulateFailVm === vmId
-        ? 'ENV_PLAN_SIMULATE_FAIL_VM'
-        : '';
-  if (!simulated) return runRelease(parts, vmId, request);
-  return { ok: false, failedAt: '模拟失败', steps: [{ name: '模拟失败', ok: false, ms: 0, error: simulated }] };
+  const simulated = {
+    simulateFailVmId: request.simulateFailVmId,
+    ENV_PLAN_SIMULATE_FAIL_VM: parts.settings.simulateFailVm,
+  };
+  const error = Object.entries(simulated).find(([, id]) => id === vmId)?.[0];
+  if (!error) return runRelease(parts, vmId, request);
+  return { ok: false, failedAt: '模拟失败', steps: [{ name: '模拟失败', ok: false, ms: 0, error }] };
 }
 
 async function rollbackVmTo(parts: Parts, { vmId, snapshotId }: Released): Promise<PlanRecord['rollbacks'][number]> {

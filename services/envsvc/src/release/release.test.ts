@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import type { ReleaseStep } from '#contracts/environment-releases';
+import { installDocker } from '#tests/doubles/docker';
+import { tempDir } from '#tests/support';
+import { packApp, startEnvironments } from '../environments.fixture.ts';
+
+const shortened = (steps: ReleaseStep[]) => steps.map(({ name, ok }) => `${name} ${ok}`).join(', ');
+
+test('a version that fails gives way to the code that ran before it', async (t) => {
+  const docker = installDocker(t);
+  const service = await startEnvironments(t, docker.env);
+  const vm = await service.create({ appId: 'pump' });
+  const answers = async () => (await service.ask('GET', '/apps/pump/api/')).body;
+  const consent = path.join(tempDir(t), 'consent');
+  fs.writeFileSync(consent, '');
+  const needsConsent = `if (!fs.existsSync('${consent}')) process.exit(3);`;
+  const release = (version: string, code: string) =>
+    service.ask('POST', `/env/vms/${vm.id}/release`, { version, artifact: packApp(t, version, code) });
+
+  const first = await release('1.0.0', needsConsent);
+  assert.equal(first.status, 200, JSON.stringify(first.body));
+  assert.equal(shortened(first.body.data.steps), '预检 true, 快照（回滚点） true, 部署 true, 健康检查 true');
+  assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
+
+  const cases: [string, string, string][] = [
+    ['2.0.0', 'console.error("no pump"); process.exit(1);', '部署'],
+    ['3.0.0', 'const healthy = (asked) => asked === 1;', '健康检查'],
+  ];
+  for (const [version, code, failedAt] of cases) {
+    const { status, body } = await release(version, code);
+    assert.deepEqual([status, body.message], [409, `发布失败于「${failedAt}」，已自动回滚`]);
+    assert.equal(body.data.rolledBack, true);
+    assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
+    assert.equal((await service.ask('GET', `/env/vms/${vm.id}`)).body.data.appVersion, '1.0.0');
+    if (failedAt === '部署') assert.match(body.data.steps[2].error, /^container_not_healthy: .*no pump/s);
+  }
+
+  fs.rmSync(consent);
+  const { body } = await release('4.0.0', 'process.exit(1);');
+  assert.equal(body.message, '发布失败于「部署」，未回滚');
+  assert.deepEqual([body.data.rolledBack, docker.running()], [false, []]);
+});
+
+test('a plan stops at the first environment that fails, and brings back those before it', async (t) => {
+  const service = await startEnvironments(t, installDocker(t).env);
+  const ids: string[] = [];
+  for (let n = 0; n < 5; n++) ids.push((await service.create({ appId: 'pump' })).id);
+  const all = { appId: 'pump', vmIds: ids.toReversed() };
+  const old = await service.ask('POST', '/env/release-plan', { ...all, artifact: packApp(t, '1.0.0'), batchSize: 50 });
+  assert.deepEqual([old.status, old.body.data.canaryVmId, old.body.data.batchSize], [200, ids[0], 20]);
+
+  const artifact = packApp(t, '2.0.0', `if (VM_ID === '${ids[2]}') process.exit(1);`);
+  const { status, body } = await service.ask('POST', '/env/release-plan', {
+    ...all,
+    version: '2.0.0',
+    artifact,
+    batchSize: 3,
+  });
+  const { batches, rollbacks, failedVmId } = body.data;
+  assert.deepEqual([status, failedVmId], [207, ids[2]]);
+  assert.deepEqual(batches, [
+    {
+      vmIds: ids.slice(1, 4),
+      results: [
+        { vmId: ids[1], ok: true, failedAt: null },
+        { vmId: ids[2], ok: false, failedAt: '部署' },
+      ],
+      ok: false,
+    },
+  ]);
+  assert.deepEqual(
+    rollbacks,
+    [ids[1], ids[0]].map((vmId) => ({ vmId, ok: true, error: null, appVersion: '1.0.0' })),
+  );
+  const { vms } = (await service.ask('GET', '/env/vms')).body.data;
+  for (const [n, { port, deployedBy, snapshots }] of vms.entries()) {
+    const running = await (await fetch(`http://127.0.0.1:${port}/`)).json();
+    assert.deepEqual(running, { says: '1.0.0', version: '1.0.0' }, `environment ${n}`);
+    assert.deepEqual(
+      [deployedBy, snapshots.length],
+      [['rollback:auto', 'rollback:auto', 'direct'][n] ?? 'direct', n < 3 ? 2 : 1],
+    );
+  }
+
+  const canary = { ...all, version: '3.0.0', artifact, simulateFailVmId: ids[0] };
+  const failed = await service.ask('POST', '/env/release-plan', canary);
+  assert.deepEqual([failed.status, failed.body.reason, failed.body.data.plan.ok], [502, 'canary_failed', false]);
+  assert.deepEqual(failed.body.data.steps, [{ name: '模拟失败', ok: false, ms: 0, error: 'simulateFailVmId' }]);
+  const { plans } = (await service.ask('GET', '/env/plans')).body.data;
+  assert.deepEqual(
+    plans.map((plan: { ok: boolean }) => plan.ok),
+    [true, false, false],
+  );
+});
