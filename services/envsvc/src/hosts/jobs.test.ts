@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentPayload } from '#contracts/environment-agents';
+import { createAgentJobs } from './jobs.ts';
+
+const payload = { vm: { id: 'vm_1' } } as AgentPayload;
+
+test('a job is handed out once and ends with its result, its time or its host', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: 1e12 });
+  const jobs = createAgentJobs();
+  await assert.rejects(jobs.run('h1', 'boot', payload), { message: 'agent_offline: h1' });
+
+  jobs.heartbeat('h1', '0.1.0');
+  const done = jobs.run('h1', 'boot', payload);
+  assert.equal(jobs.take('h2'), null);
+  const job = jobs.take('h1')!;
+  assert.deepEqual([job.action, job.status, job.payload, jobs.take('h1')], ['boot', 'running', payload, null]);
+  assert.equal(jobs.finish(job.id, { ok: true, result: { port: 1 } }), true);
+  assert.deepEqual(await done, { port: 1 });
+  assert.equal(jobs.finish(job.id, { ok: true, result: null }), false);
+
+  const failing = jobs.run('h1', 'stop', payload);
+  jobs.finish(jobs.take('h1')!.id, { ok: false, error: '' });
+  await assert.rejects(failing, { message: 'agent_error' });
+
+  const late = assert.rejects(jobs.run('h1', 'health', payload), { message: 'agent_timeout' });
+  const taken = jobs.take('h1')!;
+  const untaken = assert.rejects(jobs.run('h1', 'health', payload), { message: 'agent_timeout' });
+  t.mock.timers.tick(30_100);
+  await Promise.all([late, untaken]);
+  assert.equal(jobs.take('h1'), null, 'withdrawn');
+  assert.equal(jobs.finish(taken.id, { ok: true, result: null }), true, 'its result is still expected');
+
+  jobs.heartbeat('h1', '0.1.0');
+  const lost = assert.rejects(jobs.run('h1', 'boot', payload), { message: 'agent_offline: h1' });
+  t.mock.timers.tick(44_999);
+  assert.equal(jobs.isOnline('h1'), true);
+  t.mock.timers.tick(51);
+  await lost;
+});
