@@ -22,6 +22,8 @@ export interface TestReleases extends Pick<TestService, 'url' | 'get'> {
   downloadBase: string;
   /** The public key of the release manager, as PEM text. */
   trustKey: string;
+  /** Where the release manager's private key lies. */
+  keyFile: string;
   /** The release manager's signature over a digest. */
   sign(sha256: string): string;
   /** Each download so far: `GET 1.2.0 bytes=100-`. */
@@ -57,6 +59,8 @@ export async function startReleases(t: TestContext, env: Record<string, string> 
   const { publicPem, privatePem } = generateKeyPair();
   const trustFile = path.join(folder, 'trust.pem');
   fs.writeFileSync(trustFile, publicPem);
+  const keyFile = path.join(folder, 'private.pem');
+  fs.writeFileSync(keyFile, privatePem);
   const data = path.join(folder, 'data');
   const settings = readSettings({
     ...{ RELEASE_DATA: data, RELEASE_ADMIN_TOKEN: ADMIN_TOKEN, RELEASE_TRUST_PUB: trustFile },
@@ -85,6 +89,7 @@ export async function startReleases(t: TestContext, env: Record<string, string> 
     feed: `${url}/release/api/v1/check`,
     downloadBase: `${url}/release/dl/`,
     trustKey: publicPem,
+    keyFile,
     sign,
     downloads: [],
     checks: 0,

@@ -1,5 +1,5 @@
 import type { KeyObject } from 'node:crypto';
-import { type Access, createAccess } from './access.ts';
+import { type Access, createAccess } from './access/access.ts';
 import type { Settings } from './settings.ts';
 import { createSiteNotice, type SiteNotice } from './site-notice.ts';
 

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { installPath, numberOf, withoutSlash } from '#common';
-import { type Accounts, readAccounts } from './accounts.ts';
+import { type Accounts, readAccounts } from './access/accounts.ts';
 
 export interface Settings {
   host: string;

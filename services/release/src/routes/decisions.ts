@@ -1,9 +1,9 @@
 import { asRecord, Refusal, textOf } from '#common';
 import { type RouteOptions, type RouteSpec, route } from '#server';
-import { existing } from '../checks.ts';
 import type { Parts } from '../parts.ts';
-import { approveRelease, rejectRelease, submitRelease } from '../review.ts';
-import { removeBuild, republishRelease, supersedeRelease, takeOffline } from '../withdrawal.ts';
+import { existing } from '../steps/checks.ts';
+import { approveRelease, rejectRelease, submitRelease } from '../steps/review.ts';
+import { removeBuild, republishRelease, supersedeRelease, takeOffline } from '../steps/withdrawal.ts';
 import { adminView } from './ledger.ts';
 
 /** What moves a build along its road, and back. */

@@ -2,10 +2,10 @@ import fs from 'node:fs';
 import { Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
 import { type RouteContext, type RouteSpec, requestedRange, route, sendFile } from '#server';
-import { admitDownload, countDownload } from '../downloads.ts';
+import { admitDownload, countDownload } from '../offer/downloads.ts';
+import { artifactKeyOf } from '../offer/updates.ts';
 import type { Parts } from '../parts.ts';
 import { artifactFile, readRelease } from '../store.ts';
-import { artifactKeyOf } from '../updates.ts';
 
 export function downloadRoutes({ settings, access }: Parts): RouteSpec[] {
   const { data, publicBase } = settings;

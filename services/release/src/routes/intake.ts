@@ -10,9 +10,9 @@ import {
   receiveFile,
   route,
 } from '#server';
-import { acceptUpload, checkUpload, type Registration, registerRelease, type Upload } from '../intake.ts';
-import { readDetails, readDetailsHeader } from '../new-release.ts';
 import type { Parts } from '../parts.ts';
+import { acceptUpload, checkUpload, type Registration, registerRelease, type Upload } from '../steps/intake.ts';
+import { readDetails, readDetailsHeader } from '../steps/new-release.ts';
 import { incomingDir, isValidPlatform, isValidVersion, USUAL_PLATFORM } from '../store.ts';
 import { adminView } from './ledger.ts';
 

@@ -1,8 +1,8 @@
 import { Refusal } from '#common';
 import { answer, type RouteSpec, route } from '#server';
+import { publicView, updateChecks } from '../offer/updates.ts';
 import type { Parts } from '../parts.ts';
 import { currentRelease, listReleases, readRelease, USUAL_PLATFORM } from '../store.ts';
-import { publicView, updateChecks } from '../updates.ts';
 
 /** What anybody may know of the published releases. */
 export function releaseRoutes({ settings }: Parts): RouteSpec[] {

@@ -1,7 +1,7 @@
 import { Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import { SESSION_MS } from '../access.ts';
-import { passwordOk } from '../accounts.ts';
+import { SESSION_MS } from '../access/access.ts';
+import { passwordOk } from '../access/accounts.ts';
 import type { Parts } from '../parts.ts';
 import { appendAudit } from '../store.ts';
 

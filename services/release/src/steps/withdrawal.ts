@@ -1,7 +1,6 @@
 import { Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
-import { existing, refuseFor } from './checks.ts';
-import { validateObject } from './state.ts';
+import { validateObject } from '../state.ts';
 import {
   appendAudit,
   archiveRelease,
@@ -12,7 +11,8 @@ import {
   listReleases,
   setCurrent,
   writeRelease,
-} from './store.ts';
+} from '../store.ts';
+import { existing, refuseFor } from './checks.ts';
 
 export interface Withdrawal {
   reason: string;

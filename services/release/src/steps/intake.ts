@@ -3,9 +3,7 @@ import fs from 'node:fs';
 import { Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
 import type { ReceivedFile } from '#server';
-import { refuseFor } from './checks.ts';
-import { checkSignature, type Details, newRelease } from './new-release.ts';
-import { validateUpload } from './state.ts';
+import { validateUpload } from '../state.ts';
 import {
   appendAudit,
   artifactFile,
@@ -14,7 +12,9 @@ import {
   listReleases,
   readRelease,
   writeRelease,
-} from './store.ts';
+} from '../store.ts';
+import { refuseFor } from './checks.ts';
+import { checkSignature, type Details, newRelease } from './new-release.ts';
 
 /** A development build comes into the ledger with its bytes, or as a note of what lies in the object storage. */
 interface Build {

@@ -1,5 +1,5 @@
 import type { ClientRelease, ReleasePublicView, UpdateCheck } from '#contracts/releases';
-import { compareVersion, currentRelease, ledgerVersion } from './store.ts';
+import { compareVersion, currentRelease, ledgerVersion } from '../store.ts';
 
 /** What everybody may see of a release. */
 export function publicView(release: ClientRelease): ReleasePublicView {

@@ -1,7 +1,7 @@
 import { Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
-import { stageLabel } from './state.ts';
-import { changeLedger, currentRelease, readRelease, writeRelease } from './store.ts';
+import { stageLabel } from '../state.ts';
+import { changeLedger, currentRelease, readRelease, writeRelease } from '../store.ts';
 
 /** The public gets the current release of each platform and nothing else, so that no test build ends up in a station. */
 export async function admitDownload(root: string, { version, status, platform }: ClientRelease): Promise<void> {

@@ -1,8 +1,8 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { ClientRelease } from '#contracts/releases';
+import { GATE_IDS, lineReleased, nextVersionFor, validateApprove, validateSubmit } from '../state.ts';
+import { appendAudit, baseVersion, changeLedger, listReleases, renameRelease, writeRelease } from '../store.ts';
 import { existing, refuseFor } from './checks.ts';
-import { GATE_IDS, lineReleased, nextVersionFor, validateApprove, validateSubmit } from './state.ts';
-import { appendAudit, baseVersion, changeLedger, listReleases, renameRelease, writeRelease } from './store.ts';
 
 /** Gives a development build to the reviewers, as the next candidate of its line. */
 export function submitRelease(root: string, version: string, actor: string): Promise<ClientRelease> {

@@ -1,8 +1,8 @@
 import type { KeyObject } from 'node:crypto';
 import { asRecord, isRecord, parseJson, Refusal, textOf } from '#common';
 import type { ClientRelease, ReleaseChange, ReleaseReview } from '#contracts/releases';
-import { verifyDigest } from './sign.ts';
-import { baseVersion } from './store.ts';
+import { verifyDigest } from '../sign.ts';
+import { baseVersion } from '../store.ts';
 
 /** What people say about a build. */
 export type Details = Pick<

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { Refusal, sameSecret } from '#common';
 import { type AdminSession, adminSession, sentToken, signedValues, signInGuard, subjectFirst } from '#identity';
-import type { Settings } from './settings.ts';
+import type { Settings } from '../settings.ts';
 
 /** Twelve hours. */
 export const SESSION_MS = 12 * 3_600_000;

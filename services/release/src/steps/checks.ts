@@ -1,7 +1,7 @@
 import { Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
-import type { Objection } from './state.ts';
-import { readRelease } from './store.ts';
+import type { Objection } from '../state.ts';
+import { readRelease } from '../store.ts';
 
 /** Refuses for the first reason, and tells all of them. */
 export function refuseFor(objections: Objection[]): void {
