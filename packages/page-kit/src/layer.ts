@@ -18,8 +18,8 @@ export interface LayerOptions {
   focus?: string;
   /** What gets the focus back at the end; what had it at the opening when not given. */
   back?: HTMLElement | null;
-  /** Only `close` ends it: neither Escape nor a click on the mask does. */
-  fixed?: boolean;
+  /** Only `close` ends it: neither Escape nor a click on the mask does. A function is asked each time. */
+  fixed?: boolean | (() => boolean);
   /** Further classes, for the page's own style. */
   class?: string;
   onClose?: () => void;
@@ -85,19 +85,22 @@ export function layer(options: LayerOptions): Layer {
   return shown;
 }
 
-function showModal(shown: Layer, fixed: boolean, signal: AbortSignal): void {
+function showModal(shown: Layer, fixed: boolean | (() => boolean), signal: AbortSignal): void {
   const dialog = shown.element as HTMLDialogElement;
+  const isFixed = () => (typeof fixed === 'function' ? fixed() : fixed);
   if (fixed) dialog.setAttribute('closedby', 'none'); // else the browser itself closes it at the second Escape
   dialog.showModal();
   dialog.addEventListener('cancel', (event) => {
     if (event.target !== dialog) return; // a file field inside was left without a choice
     event.preventDefault();
-    if (!fixed) shown.close();
+    if (!isFixed()) shown.close();
   });
   dialog.addEventListener('pointerdown', (event) => {
-    if (!fixed && event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
+    if (!isFixed() && event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
   });
   dialog.addEventListener('keydown', (event) => {
+    const leaves = event.key === 'Escape' && typeof fixed === 'function' && !event.defaultPrevented;
+    if (leaves && !isFixed()) shown.close();
     if (event.key !== 'Tab') return;
     const all = controls(dialog);
     const [last, next] = event.shiftKey ? [all[0], all.at(-1)] : [all.at(-1), all[0]];

@@ -8,7 +8,7 @@ import { initComposer } from './composer/index.ts';
 import { $, refocus } from './messages/index.ts';
 import { initMode, initSessionPlugins } from './modes/chat-modes.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
-import { initDock } from './dock/panel.ts';
+import { initDock } from './dock/dock.ts';
 import { bindKeys } from './screen/keys.ts';
 import { bindPictures } from './screen/pictures.ts';
 import { showRuntimeState } from './screen/runtime-badge.ts';

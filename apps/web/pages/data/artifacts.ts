@@ -1,5 +1,9 @@
-import type { PreviewPage } from '#contracts/outcomes';
-import { gateway, path } from './gateway.ts';
+import type { CleanupReport, PreviewPage } from '#contracts/outcomes';
+import type { Reply } from '#kit';
+import { askGateway, gateway, path } from './gateway.ts';
+
+/** The gateway looks at every file. */
+const CLEANUP_MS = 30_000;
 
 /** The gateway serves a file by its id alone, never by a path. */
 export function artUrl(id: string, part: 'preview' | 'content'): string {
@@ -24,4 +28,14 @@ export async function artifactText(
   } catch (fault) {
     return `预览失败：${(fault as Error).message || '网络不可达'}`;
   }
+}
+
+/** Forgets all files of a session. The files themselves stay. */
+export function clearArtifacts(sessionId: string): Promise<Reply<{ cleared: number }>> {
+  return askGateway(path`/sessions/${sessionId}/artifacts`, { method: 'DELETE', timeoutMs: CLEANUP_MS });
+}
+
+/** Forgets the files of a session that are gone or can't be read. */
+export function clearBrokenArtifacts(sessionId: string): Promise<Reply<CleanupReport>> {
+  return askGateway('/artifacts/cleanup', { body: { sessionId }, timeoutMs: CLEANUP_MS });
 }

@@ -9,7 +9,7 @@ const WIDTH = { usual: 384, least: 320, most: 720 };
 const narrow = matchMedia('(max-width: 1179px)');
 
 /** The results dock beside the chat: open or folded, and as wide as its user left it. */
-export function initDock(): void {
+export function initPanel(): void {
   applyPanel();
   narrow.addEventListener('change', applyPanel);
   for (const id of ['panelBtn', 'dockCollapse']) $(id)?.addEventListener('click', togglePanel);

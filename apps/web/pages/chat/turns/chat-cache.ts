@@ -54,6 +54,16 @@ export function remember(
   writeCache(undefined, [...readCache(), { role, text, meta, ...(arts.length ? { arts } : {}) }]);
 }
 
+/** The files of a session are forgotten: they must not come back from here. */
+export function dropCachedArts(id: string): void {
+  const entries = readCache(id);
+  if (!entries.some(({ arts }) => arts)) return;
+  writeCache(
+    id,
+    entries.map(({ role, text, meta = '' }) => ({ role, text, meta })),
+  );
+}
+
 /** Puts what was said in a session before it had its name behind what is already kept under that name. */
 export function migrateCache(from: string, to: string): void {
   const entries = readCache(from);

@@ -5,7 +5,7 @@ import { artRefResolver } from '../markdown/references.ts';
 import { type MdOptions, md } from '../markdown/render.ts';
 import { artItemHtml } from './artifact-card.ts';
 import { openArtifactPreview, renewPreview } from './artifact-preview.ts';
-import { type ArtifactCard, type ArtifactInput, artKeyOf, dedupeArts } from './artifact-records.ts';
+import { type ArtifactCard, type ArtifactInput, artKeyOf, dedupeArts, kindOf } from './artifact-records.ts';
 
 /** The files of a bot bubble: what its cards show. */
 interface Area {
@@ -49,6 +49,21 @@ export function mergeArts(
   return changed.length;
 }
 
+/** Takes away the cards of files whose records are gone: those named, or all. */
+export function dropArts(gone?: ReadonlySet<string>): void {
+  for (const bubble of document.querySelectorAll<HTMLElement>('#msgs > .msg.bot')) {
+    const area = ARTS_OF.get(bubble);
+    const left = area?.cards.filter(({ id }) => gone && !gone.has(id)) ?? [];
+    if (!area || left.length === area.cards.length) continue;
+    if (left.length) renderArtsHost(area, left);
+    else {
+      area.element.remove();
+      ARTS_OF.delete(bubble);
+    }
+    nameFiles(bubble, left);
+  }
+}
+
 function isNews(card: ArtifactCard, cards: ArtifactCard[]): boolean {
   const known = cards.find((other) => artKeyOf(other) === artKeyOf(card));
   return known?.id !== card.id || known.source !== card.source || known.description !== card.description;
@@ -64,6 +79,16 @@ function merged(cards: ArtifactCard[], changed: ArtifactCard[]): ArtifactCard[] 
 function nameFiles(bubble: HTMLElement, cards: ArtifactCard[]): void {
   const text = MD_SRC.get(bubble);
   if (text && /[`\]]/.test(text)) render(md(text, mdArgs(cards)), bubble.querySelector<HTMLElement>('.body')!);
+}
+
+/** Opens a file as its card does; false when no card of the bubble, or of the page where none is named, can. */
+export function openFile(relPath: string, bubble?: HTMLElement): boolean {
+  const bubbles = bubble?.isConnected ? [bubble] : [...document.querySelectorAll<HTMLElement>('.msg.bot')];
+  const cards = bubbles.flatMap((one) => ARTS_OF.get(one)?.cards ?? []);
+  const card = cards.find((one) => one.relPath === relPath);
+  if (!card || !kindOf(card).preview) return false;
+  openArtifactPreview(card);
+  return true;
 }
 
 /** Lets an answer refer to the files of its turn. */

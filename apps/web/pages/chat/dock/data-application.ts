@@ -1,0 +1,68 @@
+import { withoutSlash } from '#common/text';
+import { actionDialog, formDialog, toast } from '#kit';
+import { openOutside } from '../../client/index.ts';
+import { accountStatus } from '../../data/accounts.ts';
+import { catalogSystems } from '../../data/catalog.ts';
+import { requestData } from '../../data/data-requests.ts';
+import { gateway } from '../../data/gateway.ts';
+import { serviceSettings } from '../../data/services.ts';
+
+declare global {
+  interface Window {
+    /** Where the market is when the gateway names none; a deployment writes it into the page. */
+    CENTER_FALLBACK_BASE?: string;
+  }
+}
+
+const USUAL_DAYS = 30;
+
+/** Lets the user ask for more data, after a sign-in when nobody is signed in. */
+export async function applyForData(sent: () => void): Promise<void> {
+  const account = await accountStatus();
+  if (!account.data?.currentUser) return askToSignIn();
+  const rows = (await catalogSystems()).data?.rows ?? [];
+  const systems = rows.map(({ code, name }) => ({ value: code, label: name || code }));
+  const answer = await formDialog({
+    title: '申请数据服务',
+    fields: [
+      {
+        name: 'system',
+        label: '子系统',
+        kind: 'choice',
+        value: systems[0]?.value,
+        options: systems.length ? systems : [{ value: '', label: '（无可用子系统）' }],
+      },
+      { name: 'category', label: '申请哪类数据', placeholder: '例如：水泵振动数据 / 环控温湿度' },
+      { name: 'purpose', label: '用途', placeholder: '例如：做水泵监控页' },
+      { name: 'days', label: '期限（天）', kind: 'number', value: USUAL_DAYS, min: 1, max: 365 },
+    ],
+    submit: '提交申请',
+    failed: '提交失败',
+    check: ({ system, category, purpose }) => (system && category && purpose ? '' : '子系统、数据类别、用途都要填'),
+    send: (wish) => requestData({ ...wish, days: wish.days || USUAL_DAYS }),
+  });
+  if (!answer) return;
+  toast('已提交，等待应用市场管理员审批', 'ok');
+  sent();
+}
+
+function askToSignIn(): void {
+  actionDialog({
+    title: '需要登录后才能申请数据服务',
+    text: '未登录时只能使用当前工程配置的一个连接器。更多数据需要登录Tarnello 账号（与应用市场同一套账号）后申请，由应用市场管理员审批。',
+    action: '去登录',
+    cancel: '稍后',
+    busy: '正在打开登录页…',
+    run: openMarketLogin,
+  });
+}
+
+/** The market's account page sends the browser back to the gateway, which keeps the sign-in. */
+async function openMarketLogin(): Promise<string> {
+  const named = (await serviceSettings()).data?.center?.base || window.CENTER_FALLBACK_BASE || '';
+  const base = withoutSlash(withoutSlash(named).replace(/\/market$/, ''));
+  if (!/^https?:\/\//.test(base)) return '还没有设置应用市场的地址。可以在「设置」里填写。';
+  const back = encodeURIComponent(`${gateway()}/auth/market-callback`);
+  openOutside(`${base}/market/user/?client=tarnello&redirect=${back}`);
+  return '';
+}

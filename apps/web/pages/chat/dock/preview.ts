@@ -1,0 +1,82 @@
+import { html, type TemplateResult } from 'lit';
+import { keyed } from 'lit/directives/keyed.js';
+import { type Layer, layer } from '#kit';
+import { appFileUrl } from '../../data/apps.ts';
+import { $ } from '../messages/index.ts';
+import { displayName, dock } from './dock-state.ts';
+import { uncoverChat } from './panel.ts';
+
+/** The window that an app believes to have. */
+const NARROW_W = 1280;
+const NARROW_H = 820;
+const LEAST = 160;
+
+/** What an app may do in its frame, and nothing else. */
+const ALLOWED = 'allow-scripts allow-forms allow-same-origin';
+
+/** How an app is shown in a box of this inner width. */
+export function fitOf(width: number): { scale: number; height: number } {
+  const scale = Math.min(1, Math.max(LEAST, width - 2) / NARROW_W);
+  return { scale, height: Math.max(LEAST, Math.round(NARROW_H * scale)) };
+}
+
+/** Empty while there is nothing to show. */
+function previewUrl(): string {
+  const { app, rev, supportsRevs, awaitsRevision } = dock;
+  return app?.entry && !awaitsRevision ? appFileUrl(app.name, app.entry, supportsRevs ? rev : 0) : '';
+}
+
+export function previewHtml(): TemplateResult {
+  const address = previewUrl();
+  return html`<div class="preview" data-mode=${dock.mode}>
+    ${address ? frameHtml(address, '应用预览') : emptyHtml()}
+  </div>`;
+}
+
+/** A new frame for each address: one that changes its address would add to the steps that lead back. */
+function frameHtml(address: string, title: string): unknown {
+  return keyed(address, html`<iframe src=${address} title=${title} sandbox=${ALLOWED}></iframe>`);
+}
+
+function emptyHtml(): TemplateResult {
+  return html`<div class="preview-empty">
+    <b>${emptyTitle()}</b>
+    <p>在本会话里让我做一个应用，交付物会出现在这里</p>
+    <button type="button" class="small" @click=${goToChat}>去对话</button>
+  </div>`;
+}
+
+function emptyTitle(): string {
+  if (!dock.app) return '暂无预览';
+  return dock.app.entry ? '加载预览…' : '这个应用没有入口文件（缺 index.html）';
+}
+
+function goToChat(): void {
+  uncoverChat();
+  $('input')?.focus();
+}
+
+/** Keeps the preview as large as its box allows, whatever changes the box. */
+export function keepFit(pane: HTMLElement): void {
+  new ResizeObserver(() => {
+    const { scale, height } = fitOf(pane.clientWidth);
+    pane.style.setProperty('--preview-scale', String(scale));
+    pane.style.setProperty('--preview-height', `${height}px`);
+  }).observe(pane);
+}
+
+/** Shows the app over the whole window. */
+export function openFull(): void {
+  const address = previewUrl();
+  if (!dock.app || !address) return;
+  const title = `${displayName(dock.app)} · v${dock.supportsRevs ? dock.rev : 0}`;
+  const view: Layer = layer({
+    label: '全屏预览',
+    class: 'full-preview',
+    content: () => html`<header>
+        <h2 class="grow cut">${title}</h2>
+        <button type="button" class="small" @click=${() => view.close()}>关闭（Esc）</button>
+      </header>
+      ${frameHtml(address, '全屏预览')}`,
+  });
+}

@@ -1,0 +1,17 @@
+import type { DataRequest } from '#contracts/data-service';
+import type { Reply } from '#kit';
+import { askGateway } from './gateway.ts';
+
+/** The data service answers through the gateway, which waits for it. */
+const ANSWER_MS = 20_000;
+
+/** What the user has asked to be allowed to read, the newest first. */
+export function myDataRequests(signal?: AbortSignal): Promise<Reply<{ requests: DataRequest[] }>> {
+  return askGateway('/data-requests/me', { timeoutMs: ANSWER_MS, signal });
+}
+
+export type DataWish = Pick<DataRequest, 'system' | 'category' | 'purpose' | 'days'>;
+
+export function requestData(wish: DataWish): Promise<Reply<unknown>> {
+  return askGateway('/data-requests', { body: wish, timeoutMs: ANSWER_MS });
+}
