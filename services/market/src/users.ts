@@ -9,6 +9,7 @@ export {
   setServices,
   setStatus,
 } from './users/administration.ts';
+export { publicUser } from './users/record.ts';
 export { ensureBuiltins, type Registration, register } from './users/registration.ts';
 export { isValidEmail, isValidPassword, isValidPhone, validateServices } from './users/rules.ts';
 export {
@@ -20,4 +21,3 @@ export {
   logout,
   type SignedIn,
 } from './users/sign-in.ts';
-export { publicUser } from './users/store.ts';

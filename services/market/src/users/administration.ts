@@ -1,18 +1,19 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { hashPassword } from '#identity';
+import { approve, publicUser, type User } from './record.ts';
 import { isValidPassword, passwordOf, validateServices } from './rules.ts';
 import { endSessions } from './sign-in.ts';
-import { accountsIn, approve, indexOf, type People, publicUser, type User } from './store.ts';
+import { changePeople, editUser, indexOf, type People, readPeople } from './store.ts';
 
 /** In the order of registration; all when no status is named. */
 export async function listUsers(dataRoot: string, { status }: { status?: string } = {}): Promise<PublicUser[]> {
-  const { users } = accountsIn(dataRoot).read();
+  const { users } = readPeople(dataRoot);
   return users.filter((user) => !status || user.status === status).map(publicUser);
 }
 
 export async function getById(dataRoot: string, id: string): Promise<PublicUser | null> {
-  const user = indexOf(accountsIn(dataRoot).read()).byId.get(id);
+  const user = indexOf(readPeople(dataRoot)).byId.get(id);
   return user ? publicUser(user) : null;
 }
 
@@ -98,8 +99,8 @@ function changeUser(
   id: string,
   edit: (user: User, people: People) => void,
 ): Promise<{ user: PublicUser }> {
-  return accountsIn(dataRoot).change((people) => {
-    const user = people.users.find((one) => one.id === id);
+  return changePeople(dataRoot, (people) => {
+    const user = editUser(people, id);
     if (!user) throw unknownUser();
     edit(user, people);
     return { user: publicUser(user) };

@@ -1,8 +1,9 @@
 import { cutPoints, isAbsent, newId, Refusal, textOf } from '#common';
 import type { MarketRole, PublicUser } from '#contracts/market-people';
 import { hashPassword, type PasswordHash } from '#identity';
+import { ALL_RIGHTS, publicUser, rightsFrom, type User, usernameFrom } from './record.ts';
 import { isValidEmail, isValidPassword, isValidPhone, passwordOf } from './rules.ts';
-import { ALL_RIGHTS, accountsIn, publicUser, rightsFrom, type User, usernameFrom } from './store.ts';
+import { changePeople, readPeople } from './store.ts';
 
 /** What a form or a program says; everything is checked here. */
 export interface Registration {
@@ -24,12 +25,11 @@ export async function register(dataRoot: string, given: Registration): Promise<{
   if (!isValidPassword(password)) throw new Refusal('weak_password', '密码至少 8 位');
   if (!isAbsent(given.confirm) && String(given.confirm) !== password)
     throw new Refusal('password_mismatch', '两次输入的密码不一致');
-  const accounts = accountsIn(dataRoot);
   const refuseTaken = (users: readonly User[]) => {
     if (users.some((user) => user.email === email))
       throw new Refusal('email_taken', '这个邮箱已经申请过了，等管理员审批或直接登录');
   };
-  refuseTaken(accounts.read().users);
+  refuseTaken(readPeople(dataRoot).users);
   const user: User = {
     ...blankUser(await hashPassword(password)),
     username: usernameFrom(email),
@@ -38,9 +38,9 @@ export async function register(dataRoot: string, given: Registration): Promise<{
     name: cutPoints(textOf(given.name), 40),
     requestedDeveloper: given.requestedDeveloper === true,
   };
-  await accounts.change(({ users }) => {
-    refuseTaken(users);
-    users.push(user);
+  await changePeople(dataRoot, (people) => {
+    refuseTaken(people.users);
+    people.users = [...people.users, user];
   });
   return { user: publicUser(user) };
 }
@@ -68,13 +68,13 @@ export async function ensureBuiltins(
   const wanted = seeds.filter(({ password }) => isValidPassword(password));
   const made = await Promise.all(wanted.map(async (seed) => builtinUser(seed, await hashPassword(seed.password!))));
   if (made.length === 0) return { created: [], taken: [] };
-  return accountsIn(dataRoot).change(({ users }) => {
+  return changePeople(dataRoot, (people) => {
     const created = [];
     const taken = [];
     for (const user of made) {
-      const holder = users.find(({ username }) => username.toLowerCase() === user.username.toLowerCase());
+      const holder = people.users.find(({ username }) => username.toLowerCase() === user.username.toLowerCase());
       if (!holder) {
-        users.push(user);
+        people.users = [...people.users, user];
         created.push({ id: user.id, username: user.username, role: user.role });
       } else if (!holder.builtin) taken.push(user.username);
     }

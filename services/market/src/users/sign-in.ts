@@ -1,8 +1,9 @@
 import { newId, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { hashPassword, isPassword } from '#identity';
+import { publicUser, type User } from './record.ts';
 import { isValidPassword, passwordOf } from './rules.ts';
-import { accountsIn, indexOf, type People, publicUser, type User } from './store.ts';
+import { changePeople, editUser, indexOf, type People, readPeople } from './store.ts';
 
 /** Whoever signs in names the account in one of the first three ways. */
 export interface Credentials {
@@ -28,8 +29,8 @@ export async function authenticatePassword(dataRoot: string, given: Credentials)
 
 export async function login(dataRoot: string, given: Credentials): Promise<SignedIn> {
   const { id, hash } = await provenUser(dataRoot, given);
-  return accountsIn(dataRoot).change((people) => {
-    const user = people.users.find((one) => one.id === id);
+  return changePeople(dataRoot, (people) => {
+    const user = editUser(people, id);
     if (user?.hash !== hash) throw badCredentials(); // changed while it was being compared
     return openSession(people, admitted(user));
   });
@@ -37,11 +38,11 @@ export async function login(dataRoot: string, given: Credentials): Promise<Signe
 
 export async function logout(dataRoot: string, token: string): Promise<boolean> {
   if (!token) return false;
-  return accountsIn(dataRoot).change((people) => {
+  return changePeople(dataRoot, (people) => {
     const others = people.sessions.filter((session) => session.token !== token);
-    const ended = others.length < people.sessions.length;
+    if (others.length === people.sessions.length) return false;
     people.sessions = others;
-    return ended;
+    return true;
   });
 }
 
@@ -62,8 +63,8 @@ export async function changePassword(
   if (!isValidPassword(newPassword)) throw new Refusal('weak_password', '新密码至少 8 位');
   if (!(await isPassword(known, passwordOf(oldPassword)))) throw new Refusal('bad_old_password', '原密码不对');
   const password = await hashPassword(passwordOf(newPassword));
-  return accountsIn(dataRoot).change((people) => {
-    const user = people.users.find(({ id }) => id === known.id);
+  return changePeople(dataRoot, (people) => {
+    const user = editUser(people, known.id);
     if (user?.status !== 'active' || user.hash !== known.hash) throw notSignedIn(); // changed in the meantime
     Object.assign(user, password);
     endSessions(people, user.id);
@@ -77,8 +78,11 @@ export function endSessions(people: People, userId: string): void {
 
 async function provenUser(dataRoot: string, given: Credentials): Promise<User> {
   const name = [given.identifier, given.email, given.username].map(textOf).find(Boolean)?.toLowerCase() ?? '';
-  const { byUsername, byEmail } = indexOf(accountsIn(dataRoot).read());
-  const user = byUsername.get(name) ?? byEmail.get(name);
+  const { users } = readPeople(dataRoot);
+  const user = name
+    ? (users.find(({ username }) => username.toLowerCase() === name) ??
+      users.find(({ email }) => email.toLowerCase() === name))
+    : null;
   if (!(await isPassword(user, passwordOf(given.password))) || !user) throw badCredentials();
   return admitted(user);
 }
@@ -92,7 +96,7 @@ function admitted(user: User): User {
 
 function sessionUser(dataRoot: string, token: string): User | null {
   if (!token) return null;
-  const { sessionOf, byId } = indexOf(accountsIn(dataRoot).read());
+  const { sessionOf, byId } = indexOf(readPeople(dataRoot));
   const session = sessionOf(token);
   if (!session || !(Date.parse(session.expiresAt) >= Date.now())) return null;
   const user = byId.get(session.userId);
@@ -104,8 +108,8 @@ function openSession(people: People, user: User, { isVisit = true } = {}): Signe
   const createdAt = new Date(now).toISOString();
   const expiresAt = new Date(now + SESSION_MS).toISOString();
   const token = newId('', 32);
-  people.sessions = people.sessions.filter((session) => Date.parse(session.expiresAt) > now);
-  people.sessions.push({ token, userId: user.id, createdAt, expiresAt });
+  const others = people.sessions.filter((session) => Date.parse(session.expiresAt) > now);
+  people.sessions = [...others, { token, userId: user.id, createdAt, expiresAt }];
   if (isVisit) user.lastLoginAt = createdAt;
   return { user: publicUser(user), token, expiresAt };
 }

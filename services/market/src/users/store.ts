@@ -1,26 +1,19 @@
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, cutPoints, type DocumentStore, documentStore, isAbsent, isRecord, recordsIn, textOf } from '#common';
 import {
-  type MarketRole,
-  type PersonStatus,
-  type PublicUser,
-  ROLES,
-  SERVICE_KEYS,
-  SERVICE_VALUES,
-  type ServiceRights,
-} from '#contracts/market-people';
+  asRecord,
+  deepFreeze,
+  documentStore,
+  fileVersion,
+  isAbsent,
+  isRecord,
+  patiently,
+  recordsIn,
+  serial,
+} from '#common';
 import { sessionFinder } from '../session-finder.ts';
-
-/** An account as it is kept. */
-export interface User extends Omit<PublicUser, 'decidedBy' | 'decidedAt' | 'rejectReason'> {
-  salt: string;
-  hash: string;
-  decidedBy?: string;
-  decidedAt?: string;
-  rejectReason?: string;
-  /** Who refused the registration. */
-  reviewedBy?: string;
-}
+import { normalizeUser, type User } from './record.ts';
 
 export interface UserSession {
   token: string;
@@ -30,14 +23,56 @@ export interface UserSession {
 }
 
 export interface People {
-  users: User[];
-  sessions: UserSession[];
+  users: readonly User[];
+  sessions: readonly UserSession[];
 }
 
 /** Damaged accounts are neither read nor written until somebody has mended the file. */
-export function accountsIn(dataRoot: string): DocumentStore<People> {
-  return documentStore(path.join(dataRoot, 'users.json'), asPeople, { private: true });
+export function readPeople(dataRoot: string): People {
+  const file = fileIn(dataRoot);
+  const own = written.get(file);
+  if (own?.version === fileVersion(file)) return own.people;
+  return documentStore(file, asPeople, { private: true }).read();
 }
+
+/** What this process has last written to each file. */
+const written = new Map<string, { version: string; people: People }>();
+
+/**
+ * One change at a time; nothing is written when `edit` throws. The records belong to everybody: `edit` puts others in
+ * their place. The file may have many megabytes, so it is written piece by piece and holds up no request.
+ */
+export function changePeople<R>(dataRoot: string, edit: (people: People) => R): Promise<R> {
+  const file = fileIn(dataRoot);
+  return serial(`people:${file}`, () => change());
+
+  async function change(): Promise<R> {
+    const version = fileVersion(file);
+    const people = { ...readPeople(dataRoot) };
+    const { users, sessions } = people;
+    const result = edit(people);
+    if (people.users === users && people.sessions === sessions) return result;
+    const next = await writeBeside(file, piecesOf(people));
+    if (fileVersion(file) !== version) {
+      fs.rmSync(next);
+      return change(); // somebody has changed it by hand in the meantime
+    }
+    patiently(() => fs.renameSync(next, file));
+    for (const record of [...people.users, ...people.sessions]) if (!Object.isFrozen(record)) deepFreeze(record);
+    written.set(file, { version: fileVersion(file), people });
+    return result;
+  }
+}
+
+/** A copy of an account, already in its place, to be changed at will. */
+export function editUser(people: People, id: string): User | undefined {
+  const found = people.users.find((user) => user.id === id);
+  const copy = structuredClone(found);
+  if (copy) people.users = people.users.map((user) => (user === found ? copy : user));
+  return copy;
+}
+
+const fileIn = (dataRoot: string) => path.join(path.resolve(dataRoot), 'users.json');
 
 function asPeople(found: unknown = {}): People | null {
   const { users, sessions } = asRecord(found);
@@ -49,11 +84,38 @@ function asPeople(found: unknown = {}): People | null {
   };
 }
 
+async function writeBeside(file: string, pieces: Iterable<string>): Promise<string> {
+  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+  try {
+    await fs.promises.mkdir(path.dirname(file), { recursive: true });
+    await fs.promises.writeFile(temporary, pieces, { mode: 0o600, flush: true });
+    return temporary;
+  } catch (error) {
+    await fs.promises.rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The document as indented JSON, some hundred records at a time. */
+function* piecesOf({ users, sessions }: People): Generator<string> {
+  yield '{\n  "users": [';
+  yield* recordTexts(users);
+  yield '\n  ],\n  "sessions": [';
+  yield* recordTexts(sessions);
+  yield '\n  ]\n}\n';
+}
+
+const AT_ONCE = 200;
+
+function* recordTexts(records: readonly object[]): Generator<string> {
+  for (let from = 0; from < records.length; from += AT_ONCE) {
+    const texts = records.slice(from, from + AT_ONCE).map((record) => JSON.stringify(record, null, 2));
+    yield `${from > 0 ? ',' : ''}\n${texts.join(',\n')}`.replaceAll('\n', '\n    ');
+  }
+}
+
 interface PeopleIndex {
   byId: Map<string, User>;
-  /** Small letters. Of several with one name the first counts. */
-  byUsername: Map<string, User>;
-  byEmail: Map<string, User>;
   sessionOf(token: string): UserSession | undefined;
 }
 
@@ -64,88 +126,7 @@ export function indexOf(people: People): PeopleIndex {
   const known = indexes.get(people);
   if (known) return known;
   const { users, sessions } = people;
-  const firstBy = (key: (user: User) => string) => new Map(users.toReversed().map((user) => [key(user), user]));
-  const index: PeopleIndex = {
-    byId: firstBy(({ id }) => id),
-    byUsername: firstBy(({ username }) => username.toLowerCase()),
-    byEmail: firstBy(({ email }) => email.toLowerCase()),
-    sessionOf: sessionFinder(sessions),
-  };
+  const index = { byId: new Map(users.map((user) => [user.id, user])), sessionOf: sessionFinder(sessions) };
   indexes.set(people, index);
   return index;
-}
-
-export const ALL_RIGHTS: ServiceRights = { market: 'admin', env: 'admin', data: 'admin', release: 'admin' };
-
-/** Brings an older record into today's form; the file has it after the next change. */
-function normalizeUser(stored: Partial<User>): User {
-  const role = ROLES.includes(stored.role as MarketRole) ? stored.role! : 'user';
-  const builtinName = stored.role === 'ops' ? 'ops' : 'admin';
-  const user = {
-    ...stored,
-    email: textOf(stored.email),
-    username: stored.username || (stored.builtin ? builtinName : usernameFrom(stored.email)),
-    role,
-    builtin: stored.builtin ?? false,
-    status: stored.status || 'pending',
-    appIds: Array.isArray(stored.appIds) ? stored.appIds : [],
-    requestedDeveloper: stored.requestedDeveloper ?? false,
-    services: stored.builtin ? { ...ALL_RIGHTS } : rightsFrom(stored.services),
-  } as User;
-  user.approvals = approvalsOf(stored, user.status);
-  const approvedAt = user.approvals.opsAt || user.approvals.adminAt;
-  if (user.status === 'pending' && approvedAt) approve(user, approvedAt);
-  return user;
-}
-
-/** Once both the operators and the administrators had to approve; their two stamps are still shown. */
-function approvalsOf({ approvals, approvedAt, createdAt }: Partial<User>, status: PersonStatus): User['approvals'] {
-  const stamps = asRecord(approvals);
-  const usual = status === 'active' ? approvedAt || createdAt || null : null;
-  const stamp = (name: string) => (name in stamps ? textOf(stamps[name]) || null : usual);
-  return { opsAt: stamp('opsAt'), adminAt: stamp('adminAt') };
-}
-
-/** Opens the account, and fills the stamps that are still empty. */
-export function approve(user: User, at: string): void {
-  const { opsAt, adminAt } = user.approvals;
-  user.approvals = { opsAt: opsAt || at, adminAt: adminAt || at };
-  user.status = 'active';
-  user.approvedAt ||= at;
-}
-
-export function usernameFrom(email: unknown): string {
-  return cutPoints(textOf(email).split('@')[0]!.trim().toLowerCase(), 40);
-}
-
-/** All four rights; what isn't known is none. */
-export function rightsFrom(stored: unknown): ServiceRights {
-  const given = asRecord(stored);
-  const right = (key: (typeof SERVICE_KEYS)[number]) =>
-    (SERVICE_VALUES[key] as readonly unknown[]).includes(given[key]) ? given[key] : 'none';
-  return Object.fromEntries(SERVICE_KEYS.map((key) => [key, right(key)])) as ServiceRights;
-}
-
-/** The only form in which an account leaves the market. */
-export function publicUser(user: User): PublicUser {
-  return {
-    id: user.id,
-    username: user.username,
-    email: user.email,
-    phone: user.phone || '',
-    name: user.name || '',
-    status: user.status,
-    builtin: user.builtin,
-    role: user.role,
-    services: user.services,
-    approvals: user.approvals,
-    decidedBy: user.decidedBy || null,
-    decidedAt: user.decidedAt || null,
-    rejectReason: user.rejectReason || null,
-    requestedDeveloper: user.requestedDeveloper === true,
-    appIds: user.appIds,
-    createdAt: user.createdAt,
-    approvedAt: user.approvedAt || null,
-    lastLoginAt: user.lastLoginAt || null,
-  };
 }
