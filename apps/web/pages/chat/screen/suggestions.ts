@@ -1,7 +1,7 @@
 import { html, render } from 'lit';
+import { uncoverChat } from '../dock/panel.ts';
 import { $, clearAskNotices } from '../messages/index.ts';
 import { sendText } from '../turns/composer.ts';
-import { uncoverChat } from '../dock/panel.ts';
 
 const FIRST_QUESTIONS = [
   ['先看有哪些数据', '站里现在有哪些设备、物模型、能力可以用？'],
