@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { cutPoints, numberOf, Refusal, textOf } from '#common';
+import { cutPoints, newestFirst, numberOf, Refusal, textOf } from '#common';
 import type { DevApply } from '#contracts/market-people';
 import { grant, isQuota } from './quota.ts';
 import { type DevProfile, developersIn, unknownDev } from './store.ts';
@@ -36,7 +36,7 @@ export async function createApply(
 /** Newest first. */
 export async function listApplies(dataRoot: string): Promise<DevApply[]> {
   const { applies } = developersIn(dataRoot).read();
-  return applies.toSorted((a, b) => String(b.createdAt).localeCompare(String(a.createdAt)));
+  return applies.toSorted(newestFirst(({ createdAt }) => createdAt));
 }
 
 export interface ApplyDecision {

@@ -1,4 +1,4 @@
-import { cutPoints, newId, Refusal, textOf } from '#common';
+import { cutPoints, newestFirst, newId, Refusal, textOf } from '#common';
 import type { PublicDev, PublicUser } from '#contracts/market-people';
 import { isValidEmail } from '../users/rules.ts';
 import { closeCovered } from './applies.ts';
@@ -19,7 +19,7 @@ import {
 export async function listDevs(dataRoot: string, { status }: { status?: string } = {}): Promise<PublicDev[]> {
   const { devs } = developersIn(dataRoot).read();
   const wanted = devs.filter((dev) => !status || dev.status === status).map(publicDev);
-  return wanted.sort((a, b) => String(b.createdAt).localeCompare(String(a.createdAt)));
+  return wanted.sort(newestFirst(({ createdAt }) => createdAt));
 }
 
 export async function findByEmail(dataRoot: string, email: unknown): Promise<PublicDev | null> {

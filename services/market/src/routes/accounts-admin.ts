@@ -5,6 +5,7 @@ import { audit } from '../audit.ts';
 import { ensureForUser } from '../devs.ts';
 import type { Asked, ConsoleIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import { isDevAllowed } from '../sign-in/dev-level.ts';
 import { listApps } from '../store.ts';
 import * as users from '../users.ts';
 
@@ -23,8 +24,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
 
   /** Whoever may publish gets a profile to do so, without a password. */
   async function openProfile({ actor }: ConsoleIdentity, user: PublicUser): Promise<void> {
-    const mayPublish = user.builtin || user.role !== 'user' || ['developer', 'admin'].includes(user.services.market);
-    if (user.status !== 'active' || !mayPublish) return;
+    if (user.status !== 'active' || !isDevAllowed(user)) return;
     const opened = await ensureForUser(dataRoot, user).catch((error) => {
       if (error instanceof Refusal) return null; // the account has changed all the same
       throw error;

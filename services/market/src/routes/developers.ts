@@ -1,13 +1,14 @@
 import { asRecord, isAbsent, Refusal } from '#common';
 import type { PublicDev } from '#contracts/market-people';
 import { answer, type RouteSpec, route } from '#server';
+import { ownedApps } from '../admin/app-views.ts';
 import { audit } from '../audit.ts';
 import * as devs from '../devs.ts';
 import { clearDevCookie, devCookie, devToken } from '../identities.ts';
 import type { Parts } from '../parts.ts';
 import { requireDevLevel } from '../sign-in/dev-level.ts';
 import { signInDeveloper } from '../sign-in/developers.ts';
-import { listApps, readMeta } from '../store.ts';
+import { listApps } from '../store.ts';
 import * as users from '../users.ts';
 
 const SIGN_IN_STATUSES = { bad_email: 403, not_found: 400 };
@@ -90,10 +91,9 @@ async function ownView(dataRoot: string, dev: PublicDev) {
 }
 
 async function appsOf(dataRoot: string, devId: string) {
-  const all = await listApps(dataRoot);
-  const owners = await Promise.all(all.map((app) => readMeta(dataRoot, app.appId, app.latestVersion)));
-  return all
-    .filter((_, i) => owners[i]?.ownerId === devId)
+  const owned = await ownedApps(dataRoot, devId);
+  return (await listApps(dataRoot))
+    .filter(({ appId }) => owned.has(appId))
     .map(({ appId, name, type, description, latestVersion, updatedAt, versionCount, versions }) => ({
       appId,
       name,

@@ -1,14 +1,9 @@
 import { Refusal } from '#common';
-import type { PublicUser, ServiceRights } from '#contracts/market-people';
+import type { PublicUser } from '#contracts/market-people';
 
-/** How far an account may go in the developers' back office. */
-export function devLevelOf(user: PublicUser | null): ServiceRights['market'] {
-  if (!user) return 'none';
-  return user.builtin || user.role !== 'user' ? 'admin' : user.services.market;
-}
-
-export function isDevAllowed(user: PublicUser | null): boolean {
-  return ['developer', 'admin'].includes(devLevelOf(user));
+/** Whether an account may publish apps. */
+export function isDevAllowed({ builtin, role, services }: PublicUser): boolean {
+  return builtin || role !== 'user' || ['developer', 'admin'].includes(services.market);
 }
 
 export function requireDevLevel(user: PublicUser): void {
