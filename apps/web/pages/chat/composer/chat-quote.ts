@@ -63,7 +63,7 @@ export function quotePayload(): { quote?: string; quoteRole?: QuoteRole } {
 
 /** What a bubble says, as it is laid out, without what stands above its code blocks. */
 export function messageTextOf(bubble: HTMLElement): string {
-  const body = bubble.querySelector<HTMLElement>('.body') ?? bubble;
+  const body = bubble.querySelector<HTMLElement>('.plan-body, .body') ?? bubble;
   const heads = body.querySelectorAll<HTMLElement>('.code-head');
   for (const head of heads) head.hidden = true; // for this moment only, in which nothing is painted
   const text = body.innerText.trim();

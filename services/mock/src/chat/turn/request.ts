@@ -94,9 +94,11 @@ function wordsOf(
   const userText = userTextForContinue(continued.mode) || textOf(body.userText) || labelOf(marks);
   const sent = normalizeAttachments(body.attachments);
   const attachments = sent.length ? sent : extractAttachments(message);
+  // A page that names the words and the files apart may have no words: then the prompt speaks of the files alone.
+  const words = { userText, message: sent.length && typeof body.userText === 'string' ? '' : message };
   return {
-    userText: markUserText(storeUserText({ userText, message }), marks),
-    title: titleForUserMessage({ userText, attachments, message }),
+    userText: markUserText(storeUserText(words), marks),
+    title: titleForUserMessage({ ...words, attachments }),
     attachments,
     marks,
   };
