@@ -17,6 +17,8 @@ export function initDataTab(): void {
     if ((event as CustomEvent<{ tab: string }>).detail.tab === 'data') void loadDsRequests();
   });
   window.setInterval(() => document.hidden || void loadDsRequests(), REFRESH_MS);
+  show('dsCatalog', '加载中…');
+  show('dsRequests', '暂无申请');
   void loadDsCatalog();
   void loadDsRequests();
 }
