@@ -63,14 +63,25 @@ export function usageOf(value: unknown): TokenUsage {
   return { input, output, total: count('total') || input + output };
 }
 
-const ONE_EACH = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff\uac00-\ud7af]/g;
-const PAIR = /[\ud800-\udbff][\udc00-\udfff]/g;
+/** Kana, Chinese characters and Hangul syllables. */
+const ONE_EACH = [
+  [0x3040, 0x30ff],
+  [0x3400, 0x4dbf],
+  [0x4e00, 0x9fff],
+  [0xf900, 0xfaff],
+  [0xac00, 0xd7af],
+] as const;
 
-/** A Chinese, Japanese or Korean character is about one token; of others, four are. */
+/** One of those is about one token; of other characters, four are. A long session is counted often, so without copies. */
 export function estimateTokens(text: string): number {
-  const own = text.match(ONE_EACH)?.length ?? 0;
-  const pairs = text.match(PAIR)?.length ?? 0;
-  return own + Math.ceil((text.length - pairs - own) / 4);
+  let own = 0;
+  let others = 0;
+  for (let at = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at);
+    if (unit >= 0x3040 && ONE_EACH.some(([first, last]) => unit >= first && unit <= last)) own++;
+    else if (unit < 0xdc00 || unit > 0xdfff) others++; // the second half of a pair is no character of its own
+  }
+  return own + Math.ceil(others / 4);
 }
 
 export function estimateUsage(messages: CountedMessage[]): TokenUsage & { hasReply: boolean } {
