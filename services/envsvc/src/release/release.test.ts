@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { buildZip } from '#artifact';
 import type { ReleaseStep } from '#contracts/environment-releases';
 import { installDocker } from '#tests/doubles/docker';
 import { tempDir } from '#tests/support';
@@ -94,4 +95,28 @@ test('a plan stops at the first environment that fails, and brings back those be
     plans.map((plan: { ok: boolean }) => plan.ok),
     [true, false, false],
   );
+});
+
+test('a deploy that fails leaves the version that was there', async (t) => {
+  const service = await startEnvironments(t, installDocker(t).env);
+  const { id } = await service.create({ appId: 'pump' });
+  const deploy = (body: object) => service.ask('POST', `/env/vms/${id}/deploy`, { version: '2.0.0', ...body });
+  const first = await deploy({ version: '1.0.0', artifact: packApp(t, '1.0.0') });
+  assert.deepEqual([first.status, first.body.data.entry], [200, `http://127.0.0.1:${first.body.data.vm.port}/`]);
+
+  const pageOnly = path.join(tempDir(t), 'page.vapp');
+  const manifest = Buffer.from('{"type":"cs"}');
+  fs.writeFileSync(pageOnly, buildZip([{ name: 'manifest.json', data: manifest }]));
+  const cases: [body: object, status: number, reason: string][] = [
+    [{ artifact: '/not/here.vapp' }, 400, 'artifact_not_found'],
+    [{ artifactUrl: 'http://127.0.0.1:1/pump' }, 400, 'artifact_download_failed'],
+    [{ artifact: pageOnly }, 400, 'cs_backend_missing'],
+    [{ artifact: packApp(t, '2.0.0', 'process.exit(1);') }, 500, 'deploy_failed'],
+  ];
+  for (const [body, status, reason] of cases) {
+    const reply = await deploy(body);
+    assert.deepEqual([reply.status, reply.body.reason], [status, reason]);
+  }
+  assert.equal((await service.ask('POST', `/env/vms/${id}/start`)).body.data.appVersion, '1.0.0');
+  assert.deepEqual((await service.ask('GET', '/apps/pump/api/')).body, { says: '1.0.0', version: '1.0.0' });
 });

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import type { VmRecord } from '#contracts/environments';
+import { installDocker } from '#tests/doubles/docker';
+import { setEnv, tempDir } from '#tests/support';
+import { packApp } from '../environments.fixture.ts';
+import { loadDriver } from './index.ts';
+
+const record = (id: string) => ({ id, cpu: 0.5, memMB: 256, image: 'x', purpose: '', appId: 'pump' }) as VmRecord;
+
+test('a container gets its share, its code and its settings, and a port of its own', async (t) => {
+  const docker = installDocker(t);
+  setEnv(t, { PATH: docker.env.PATH });
+  const data = tempDir(t);
+  const driver = loadDriver({ ...docker.env, ENV_DOCKER_IMAGE: 'node:20' }, data);
+  assert.deepEqual(await driver.detect!(), { available: true, version: '27.1.0', root: docker.root, image: 'node:20' });
+  const settings = path.join(data, 'app-env/pump.env');
+  fs.mkdirSync(path.dirname(settings));
+  fs.writeFileSync(settings, 'DATA_API_KEY=k=1\n');
+
+  const vm = record('vm_1');
+  const { port, containerId } = await driver.bootService(vm, '');
+  const run = docker.calls().find(([command]) => command === 'run')!;
+  const expected = [
+    `run -d --name davudov-vm-vm_1 --label davudov.vm=vm_1 --label davudov.app=pump --memory 256m --cpus 0.5`,
+    `-p 127.0.0.1:${port}:8080 -v ${docker.root}/vms/vm_1/app:/app:ro -e PORT=8080 -e HOST=0.0.0.0 -e APP_ID=pump`,
+    `-e APP_VERSION=1.0.0 -e VM_ID=vm_1 -e STATE_DIR=/app/state --env-file ${settings} node:20 node /app/index.mjs`,
+  ];
+  assert.equal(run.join(' '), expected.join(' '));
+  assert.match(containerId!, /^[0-9a-f]{12}$/);
+  const summary = await fetch(`http://127.0.0.1:${port}/api/summary`);
+  assert.match(await summary.text(), /"state":\{"appId":"pump"/, 'without code of its own it runs the example');
+
+  vm.port = port;
+  await driver.stopService(vm);
+  const other = await driver.bootService(record('vm_2'), '', [port!]);
+  assert.notEqual(other.port, port, 'the port belongs to one that is stopped');
+  assert.equal((await driver.bootService(vm, '')).port, port);
+
+  const placeholder = await driver.bootService({ ...record('vm_3'), appId: null }, '');
+  assert.equal(placeholder.port, null);
+  await driver.remove!(vm);
+  assert.deepEqual([fs.existsSync(`${docker.root}/vms/vm_1`), docker.running().length], [false, 2]);
+  assert.deepEqual(await driver.rollback!(vm, null), { ok: false, reason: 'snapshot_missing' });
+});
+
+test('code that never came up leaves the code before it in place, whoever starts that', async (t) => {
+  const docker = installDocker(t);
+  setEnv(t, { PATH: docker.env.PATH });
+  const driver = loadDriver(docker.env, '');
+  const vm = record('vm_1');
+  const code = () => fs.readFileSync(`${docker.root}/vms/vm_1/app/index.mjs`, 'utf8');
+  await driver.deploy!(vm, { artifact: packApp(t, '1.0.0') });
+  await driver.bootService(vm, '');
+  const old = code();
+
+  await driver.deploy!(vm, { artifact: packApp(t, '2.0.0', 'process.exit(1);') });
+  assert.notEqual(code(), old);
+  await assert.rejects(driver.bootService(vm, ''), /^Error: container_not_healthy: /);
+  assert.equal(code(), old);
+
+  await driver.deploy!(vm, { artifact: packApp(t, '3.0.0') });
+  await loadDriver(docker.env, '').bootService(vm, ''); // the process that placed the code has ended
+  assert.equal(code(), old);
+});
+
+test('without the engine nothing is available', async (t) => {
+  setEnv(t, { PATH: tempDir(t) });
+  assert.deepEqual(await loadDriver({ ENV_DRIVER: 'Docker' }, '').detect!(), {
+    available: false,
+    error: 'docker_cli_missing',
+  });
+});
