@@ -1,5 +1,7 @@
 import { refocus } from '../messages/index.ts';
 
+const EDGE = 8;
+
 export interface Popup {
   open(): void;
   close(): void;
@@ -26,6 +28,7 @@ export function popup(wrap: HTMLElement, button: HTMLElement, panel: HTMLElement
       refocus();
     },
   };
+  new ResizeObserver(() => keepInWindow(panel)).observe(panel); // what it shows may come later
   button.addEventListener('click', () => (panel.hidden ? shown.open() : shown.close()));
   // Seen on its way down, so that nothing that keeps its clicks to itself keeps the panel open.
   document.addEventListener('click', ({ target }) => wrap.contains(target as Node) || shown.close(), { capture: true });
@@ -42,6 +45,12 @@ export function popup(wrap: HTMLElement, button: HTMLElement, panel: HTMLElement
     event.preventDefault();
   });
   return shown;
+}
+
+function keepInWindow(panel: HTMLElement): void {
+  panel.style.translate = '';
+  const outside = panel.getBoundingClientRect().right + EDGE - innerWidth;
+  if (outside > 0) panel.style.translate = `${-outside}px`;
 }
 
 function moveFocus(key: string, controls: HTMLElement[]): boolean {
