@@ -3,6 +3,7 @@ export * from './documents.ts';
 export * from './escaping.ts';
 export * from './fetch.ts';
 export * from './files.ts';
+export * from './headers.ts';
 export * from './install-root.ts';
 export * from './journal.ts';
 export * from './json-lines.ts';

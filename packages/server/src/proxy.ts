@@ -2,6 +2,7 @@ import http, { type Agent, type IncomingMessage, type OutgoingHttpHeaders, type 
 import https from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { transportCode } from '#common';
+import { BodyTooLarge } from './bodies.ts';
 
 const HOP_BY_HOP = new Set([
   'connection',
@@ -20,10 +21,14 @@ export interface ProxyOptions {
   passBack?: string[];
   /** Added to the request, in place of the caller's own of the same name; null removes one. */
   headers?: Record<string, string | null>;
+  /** Added to the reply, in place of the upstream's own of the same name. */
+  addBack?: OutgoingHttpHeaders;
   /** Headers of the reply that never pass. */
   holdBack?: string[];
   /** A body that was already read. */
   body?: Buffer;
+  /** Most bytes of a body that is streamed; more fails with `BodyTooLarge`. */
+  maxBody?: number;
   /** Longest silence of the upstream. */
   timeoutMs?: number;
   /** Keeps connections for reuse; of the target's own scheme. */
@@ -32,7 +37,8 @@ export interface ProxyOptions {
 
 /**
  * Hands a request on and streams the answer back. Gives the transport's code when the upstream could not be reached
- * and nothing was written yet, so that the caller answers in its own envelope; empty text when a reply was sent.
+ * and nothing was written yet, so that the caller answers in its own envelope; empty text when a reply was sent. A body
+ * that is too large is the caller's to refuse: that throws.
  */
 export async function proxyRequest(
   req: IncomingMessage,
@@ -44,9 +50,10 @@ export async function proxyRequest(
   try {
     reply = await forwardRequest(req, res, target, options);
   } catch (error) {
+    if (error instanceof BodyTooLarge) throw error;
     return transportCode(error);
   }
-  res.writeHead(reply.statusCode ?? 502, passing(reply.headers, options.passBack));
+  res.writeHead(reply.statusCode ?? 502, { ...passing(reply.headers, options.passBack), ...options.addBack });
   await pipeline(reply, res).catch(() => {}); // either side left; the other has been told by the broken connection
   return '';
 }
@@ -64,6 +71,7 @@ export function forwardRequest(
     else headers[name.toLowerCase()] = value;
   }
   if (options.body) headers['content-length'] = options.body.length;
+  const { maxBody = Number.POSITIVE_INFINITY } = options;
   return new Promise((resolve, reject) => {
     const { agent } = options;
     const upstream = (target.protocol === 'https:' ? https : http).request(target, {
@@ -80,8 +88,15 @@ export function forwardRequest(
     });
     upstream.on('error', reject);
     res.on('close', () => upstream.destroy());
-    if (options.body) upstream.end(options.body);
-    else req.pipe(upstream);
+    if (options.body) return upstream.end(options.body);
+    let size = 0;
+    req.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size <= maxBody || upstream.destroyed) return;
+      upstream.destroy(new BodyTooLarge(`body exceeds ${maxBody} bytes`));
+      req.unpipe(upstream).resume(); // the connection still has to carry the answer
+    });
+    req.pipe(upstream);
   });
 }
 

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { cutPoints, describeError, sameSecret, textOf } from '#common';
+import { cutPoints, describeError, readHeader, sameSecret, textOf } from '#common';
 import type { Parts } from '../parts.ts';
 
 /** Somebody in the market's back office, who may look at connectors and test them without a data key. */
@@ -13,7 +13,7 @@ export function connectorAdmin({ headers }: IncomingMessage, { settings }: Parts
   const shown = textOf(headers['x-data-admin-token']) || textOf(headers['x-data-admin']);
   const isAdmin = sameSecret(shown, settings.adminToken);
   if (!isAdmin && !sameSecret(textOf(headers['x-market-token']), settings.marketToken)) return null;
-  const actor = cutPoints(textOf(headers['x-user-email']), 120) || 'market-admin';
+  const actor = cutPoints(readHeader(headers['x-user-email']), 120) || 'market-admin';
   return { source: isAdmin ? 'admin' : 'market', actor };
 }
 

@@ -1,4 +1,4 @@
-import { textOf } from '#common';
+import { readHeader } from '#common';
 import { answer, type Envelope, type RouteSpec, route, routeGroup } from '#server';
 import type { DataActor } from '../identity.ts';
 import { fileRequest, ownRequests } from '../requests.ts';
@@ -12,10 +12,10 @@ const clientForm: Envelope = {
 
 export const routes: RouteSpec[] = routeGroup({ envelope: clientForm, statuses: { login_required: 401 } }, [
   route<DataActor>('GET', '/data/v1/requests/me', {}, ({ req, caller }) => {
-    const requests = ownRequests(textOf(req.headers['x-user-email']), caller);
+    const requests = ownRequests(readHeader(req.headers['x-user-email']), caller);
     return { count: requests.length, requests };
   }),
   route<DataActor>('POST', '/data/v1/requests', {}, ({ req, caller, body }) =>
-    answer({ status: 201, data: fileRequest(textOf(req.headers['x-user-email']), caller, body) }),
+    answer({ status: 201, data: fileRequest(readHeader(req.headers['x-user-email']), caller, body) }),
   ),
 ]);

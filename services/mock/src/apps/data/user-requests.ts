@@ -1,4 +1,4 @@
-import { asRecord, fetchJson, Refusal, textOf, withoutSlash } from '#common';
+import { asRecord, fetchJson, headerText, Refusal, textOf, withoutSlash } from '#common';
 import { activeServiceProfile } from '#profile';
 import { marketUser } from '../../accounts/market-session.ts';
 
@@ -30,7 +30,11 @@ async function askDataService(path: string, body?: object): Promise<Relay> {
   if (!key) throw new Refusal('data_key_missing', '数据服务未配置 DATAAPIKEY（设置 → 工程与服务）');
   const email = marketUser()?.email;
   const reply = await fetchJson(base + path, {
-    headers: { 'content-type': 'application/json', 'x-data-api-key': key, ...(email && { 'x-user-email': email }) },
+    headers: {
+      'content-type': 'application/json',
+      'x-data-api-key': key,
+      ...(email && { 'x-user-email': headerText(email) }),
+    },
     body,
     timeoutMs: 15_000,
   });
