@@ -32,6 +32,8 @@ export interface Field {
   check?: (text: string) => string;
   /** The codes with which the service refuses what stands here; its words then appear below the field. */
   reasons?: readonly string[];
+  /** A password that the user may look at while typing. */
+  reveal?: boolean;
   maxLength?: number;
   min?: number;
   max?: number;
@@ -131,9 +133,25 @@ function box(field: Field, id: string, wrong: boolean): TemplateResult {
         maxlength=${ifDefined(field.maxLength)} ?disabled=${disabled} aria-describedby=${more} aria-invalid=${wrong}
       ></textarea>`;
   }
-  return html`
+  const line = html`
     <input id=${id} name=${name} type=${kind} .value=${String(value)} placeholder=${placeholder}
       maxlength=${ifDefined(field.maxLength)} min=${ifDefined(field.min)} max=${ifDefined(field.max)} step="any"
       autocomplete=${field.autocomplete ?? 'off'} spellcheck="false" ?disabled=${disabled}
       aria-describedby=${more} aria-invalid=${wrong}>`;
+  if (!field.reveal) return line;
+  return html`
+    <span class="revealed">${line}<button type="button" class="small quiet" aria-label="显示密码" aria-pressed="false"
+      @click=${reveal}>显示</button></span>`;
+}
+
+/** No redraw touches what it changes, since the templates say the same every time. */
+function reveal({ currentTarget }: Event): void {
+  const button = currentTarget as HTMLButtonElement;
+  const line = button.parentElement!.querySelector('input')!;
+  const isShown = line.type === 'password';
+  line.type = isShown ? 'text' : 'password';
+  button.textContent = isShown ? '隐藏' : '显示';
+  button.ariaLabel = isShown ? '隐藏密码' : '显示密码';
+  button.ariaPressed = String(isShown);
+  line.focus();
 }

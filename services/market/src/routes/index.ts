@@ -1,4 +1,7 @@
 import type { RouteSpec } from '#server';
+import { dataSignInRoutes } from '../back-office/data-sign-in.ts';
+import { environmentDoor } from '../doors/environments.ts';
+import { serviceDoors } from '../doors/services.ts';
 import type { Parts } from '../parts.ts';
 import { aboutRoutes } from './about.ts';
 import { accountRoutes } from './accounts.ts';
@@ -17,6 +20,9 @@ import { pageRoutes } from './pages.ts';
 /** The first route that fits takes a request, so what has a name of its own stands before what takes any. */
 export function allRoutes(parts: Parts): RouteSpec[] {
   const features = [
+    dataSignInRoutes,
+    environmentDoor,
+    serviceDoors,
     pageRoutes,
     aboutRoutes,
     accountRoutes,

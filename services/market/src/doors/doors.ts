@@ -1,0 +1,58 @@
+import { Refusal } from '#common';
+import type { Answer } from '#server';
+import { dataForbidden, releaseForbidden } from '../back-office/forbidden.ts';
+import type { Settings } from '../settings.ts';
+import type { Target } from './upstream.ts';
+
+/** A service whose pages and calls browsers reach through the market. */
+export interface Door extends Target {
+  /** What an account needs to pass. */
+  right: 'data' | 'release';
+  /** Where a page sends whoever isn't signed in. */
+  signIn: string;
+  /** What whoever has no right to enter reads. */
+  forbidden: () => Answer;
+  /** What a refused call says. */
+  noRight: string;
+}
+
+export function dataDoor({ data }: Settings): Door {
+  return door({
+    ...data,
+    right: 'data',
+    tokenHeader: 'x-data-admin',
+    label: '数据资产审批',
+    settingNames: 'MARKET_DATA_BASE / MARKET_DATA_ADMIN_TOKEN',
+    signIn: '/data/admin/login?redirect=%2Fdata%2Fadmin%2F',
+    forbidden: dataForbidden,
+  });
+}
+
+export function releaseDoor({ release }: Settings): Door {
+  return door({
+    ...release,
+    right: 'release',
+    tokenHeader: 'x-release-token',
+    label: '发布台',
+    settingNames: 'MARKET_RELEASE_BASE / MARKET_RELEASE_TOKEN',
+    signIn: '/market/user/?redirect=%2Frelease%2Fconsole%2F',
+    forbidden: releaseForbidden,
+  });
+}
+
+type Described = Pick<Door, 'base' | 'token' | 'right' | 'tokenHeader' | 'signIn' | 'forbidden'> & {
+  label: string;
+  settingNames: string;
+};
+
+function door({ label, settingNames, ...known }: Described): Door {
+  const { right } = known;
+  const [firstSetting] = settingNames.split(' ');
+  return {
+    ...known,
+    logLine: label,
+    noRight: `没有${label}权限，请联系管理员分配`,
+    notConfigured: () => new Refusal(`${right}_not_configured`, `应用市场未配置 ${settingNames}，无法代理${label}`),
+    unreachable: () => new Refusal(`${right}_unreachable`, `${label}服务不可达（检查 ${firstSetting}）`),
+  };
+}
