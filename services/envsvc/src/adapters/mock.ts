@@ -22,7 +22,8 @@ export function simulatedDriver({ portBase }: { portBase: number }): HostAdapter
     const child = running.get(id);
     if (!child) return false;
     running.delete(id);
-    ending.set(id, end(child));
+    const ended = end(child).then(() => void ending.delete(id));
+    ending.set(id, ended);
     return true;
   }
 
@@ -33,7 +34,6 @@ export function simulatedDriver({ portBase }: { portBase: number }): HostAdapter
     async bootService(vm, dataDir, takenPorts = []) {
       await stopService(vm);
       await ending.get(vm.id); // it still holds the port
-      ending.delete(vm.id);
       const stateDir = path.join(dataDir, 'vms', vm.id);
       writeConfig(stateDir, vm);
       if (!vm.appId) return { port: vm.port ?? null, pid: null };

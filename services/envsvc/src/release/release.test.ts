@@ -21,6 +21,11 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   const release = (version: string, code: string) =>
     service.ask('POST', `/env/vms/${vm.id}/release`, { version, artifact: packApp(t, version, code) });
 
+  const broken = await release('0.9.0', 'process.exit(1);');
+  assert.equal(broken.body.message, '发布失败于「部署」，已自动回滚');
+  const { status: state, appVersion } = (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
+  assert.deepEqual([state, appVersion, docker.running()], ['stopped', null, []]);
+
   const first = await release('1.0.0', needsConsent);
   assert.equal(first.status, 200, JSON.stringify(first.body));
   assert.equal(shortened(first.body.data.steps), '预检 true, 快照（回滚点） true, 部署 true, 健康检查 true');

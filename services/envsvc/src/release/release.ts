@@ -93,13 +93,17 @@ async function deploy(parts: Parts, vm: VmRecord, request: DeployPayload) {
 
 async function checkHealth({ dispatch }: Parts, vm: VmRecord) {
   const status = await dispatch.health(vm);
-  if (status >= 400) throw new Error(`健康检查返回 ${status}`);
+  if (!(status < 400)) throw new Error(`健康检查返回 ${status}`);
   return { status };
 }
 
+/** An environment that was stopped when the release came is stopped after it. */
 async function goBack(parts: Parts, vm: VmRecord) {
+  const { status } = vm;
   const snapshot = vm.snapshots.at(-1)!; // the release has just taken it
   await returnTo(parts, vm, snapshot);
+  if (status !== vm.status) await parts.dispatch.stopService(vm);
+  vm.status = status;
   settle(parts, vm);
   return { restored: snapshot.id, appVersion: vm.appVersion };
 }

@@ -44,9 +44,14 @@ async function callBackEnd({ req, res, params, body }: RouteContext, vm: Running
       redirect: 'manual',
       signal: AbortSignal.timeout(TIME_LIMIT_MS),
     });
-    const type = reply.headers.get('content-type') ?? 'application/json; charset=utf-8';
     const bytes = Buffer.from(await reply.arrayBuffer());
-    res.writeHead(reply.status, { 'content-type': type, 'content-length': bytes.length }).end(bytes);
+    const location = reply.headers.get('location'); // without it a redirect leads nowhere
+    res.writeHead(reply.status, {
+      'content-type': reply.headers.get('content-type') ?? 'application/json; charset=utf-8',
+      'content-length': bytes.length,
+      ...(location ? { location } : {}),
+    });
+    res.end(bytes);
   } catch (error) {
     throw unreachable(vm, transportWords(error));
   }

@@ -38,9 +38,9 @@ export function vmRoutes(parts: Parts): RouteSpec[] {
       { caller: ({ params }) => store.take(params.id!, '环境') },
       inTurn(parts, ({ params, body }) => publicVm(patchVm(parts, params.id!, asRecord(body)))),
     ),
-    route('GET', '/env/vms/:id', known, ({ params }) => publicVm(store.take(params.id!))),
-    route('GET', '/env/vms/:id/snapshots', known, ({ params }) => {
-      const { id, snapshots } = publicVm(store.take(params.id!));
+    route('GET', '/env/vms/:id', known, ({ caller }) => publicVm(caller)),
+    route('GET', '/env/vms/:id/snapshots', known, ({ caller }) => {
+      const { id, snapshots } = publicVm(caller);
       return { vmId: id, snapshots };
     }),
     route(
