@@ -1,3 +1,4 @@
+import { html } from 'lit';
 import type { Adoption, AppListItem } from '#contracts/apps';
 import { type Form, form, type Outcome } from '#kit';
 import { type AdoptionForm, adoptApp } from '../../data/apps.ts';
@@ -35,16 +36,12 @@ export function adoptionForm(
         requestAnimationFrame(() => shown.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' }));
       return refusal;
     },
-    back: () => back,
+    back: () => html`<button type="button" @click=${() => close()}>取消</button>`,
   });
   const suggest = (appId: string) => {
     shown.set({ appId });
     shown.element.querySelector<HTMLInputElement>('[name="appId"]')?.select();
   };
-  const back = document.createElement('button');
-  back.type = 'button';
-  back.textContent = '取消';
-  back.addEventListener('click', () => close());
   shown.element.classList.add('adoption');
   shown.say(rev && rev !== latest ? `将纳管最新修订 v${latest}（当前正在看历史 v${rev}）` : `将纳管修订 v${latest}`);
   return shown;

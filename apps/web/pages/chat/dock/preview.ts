@@ -10,6 +10,7 @@ import { uncoverChat } from './panel.ts';
 const NARROW_W = 1280;
 const NARROW_H = 820;
 const LEAST = 160;
+const BORDERS = 2;
 
 /** What an app may do in its frame, and nothing else. */
 const ALLOWED = 'allow-scripts allow-forms allow-same-origin';
@@ -58,8 +59,8 @@ function goToChat(): void {
 
 /** Keeps the preview as large as its box allows, whatever changes the box. */
 export function keepFit(pane: HTMLElement): void {
-  new ResizeObserver(() => {
-    const { scale, height } = fitOf(pane.clientWidth);
+  new ResizeObserver(([size]) => {
+    const { scale, height } = fitOf(size!.contentRect.width - BORDERS);
     pane.style.setProperty('--preview-scale', String(scale));
     pane.style.setProperty('--preview-height', `${height}px`);
   }).observe(pane);
