@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { TestService } from '#tests/service';
 import { readAudit } from './audit.ts';
-import { cookieOf, PASSWORD, startMarket, type TestMarket } from './market.fixture.ts';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from './market.fixture.ts';
 import { signInCodes } from './sign-in/codes.ts';
 import * as users from './users.ts';
 
@@ -41,7 +41,8 @@ test('a person registers, waits for approval, and signs in by name or address', 
     market.send('POST', `${API}/users/login`, { identifier, password });
   assert.equal(await said(signIn('li.lei', 'wrong')), '401 bad_credentials');
   assert.equal(await said(signIn('li.lei')), '403 pending_approval');
-  await users.decide(market.dataRoot, body.user.id, { decision: 'approve' }); // from outside, while the market runs
+  const { id } = body.user;
+  assert.equal(await said(market.send('POST', `${API}/users/${id}/approve`, {}, admin)), '200');
   for (const name of ['Li.Lei', 'LI.LEI@example.com']) assert.equal(await said(signIn(name)), '200');
   const session = await signIn('li.lei');
   assert.match(
@@ -53,7 +54,7 @@ test('a person registers, waits for approval, and signs in by name or address', 
   assert.equal(me.body.user.name, '李雷');
   assert.equal(fs.statSync(path.join(market.dataRoot, 'users.json')).mode & 0o777, 0o600);
 
-  await users.setStatus(market.dataRoot, body.user.id, { status: 'disabled' });
+  await users.setStatus(market.dataRoot, id, { status: 'disabled' }); // from outside, while the market runs
   assert.equal(await said(market.get(`${API}/users/me`, cookieOf(session))), '401 unauthorized');
   assert.equal(await said(signIn('li.lei')), '403 user_disabled');
 });

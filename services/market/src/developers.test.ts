@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
+import { hashPassword } from '#identity';
 import { readAudit } from './audit.ts';
 import * as devs from './devs.ts';
 import { admin, cookieOf, PASSWORD, startMarket } from './market.fixture.ts';
@@ -76,4 +79,22 @@ test('where profiles have to be approved, an administrator does so', async (t) =
     (await readAudit(market.dataRoot)).map(({ action, target }) => [action, target]),
     [['dev.approve', `dev:${id}`]],
   );
+});
+
+test('an older profile keeps its own password, and its person may also sign in with the account’s', async (t) => {
+  const market = await startMarket(t);
+  const own = { id: 'dev-1', email: 'li@example.com', status: 'active', ...(await hashPassword('older password')) };
+  fs.writeFileSync(path.join(market.dataRoot, 'devs.json'), JSON.stringify({ devs: [own] }));
+  await market.person(own.email, { market: 'developer' });
+  const signIn = async (password: string) => {
+    const { status, body } = await market.send('POST', `${API}/dev/login`, { email: own.email, password });
+    return [status, body.error ?? body.dev.id, body.user?.username];
+  };
+  assert.deepEqual(await signIn('older password'), [200, 'dev-1', undefined]);
+  assert.deepEqual(await signIn(PASSWORD), [200, 'dev-1', 'li']);
+  assert.deepEqual(await signIn('neither of them'), [401, 'bad_credentials', undefined]);
+
+  fs.writeFileSync(path.join(market.dataRoot, 'devs.json'), '{"devs": [');
+  assert.deepEqual(await signIn(PASSWORD), [500, 'internal_error', undefined]);
+  assert.equal(fs.readFileSync(path.join(market.dataRoot, 'devs.json'), 'utf8'), '{"devs": [');
 });

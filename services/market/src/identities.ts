@@ -61,14 +61,14 @@ export interface Identities {
 
 export function createIdentities(settings: Settings): Identities {
   const { dataRoot, token, admin } = settings;
-  const console = consoleSession(settings);
+  const operators = consoleSession(settings);
   const byToken = ({ req }: Asked) => sameSecret(sentToken(req, 'x-market-token'), token);
-  const isAdmin = (asked: Asked) => byToken(asked) || console.who(asked.req) !== null;
+  const isAdmin = (asked: Asked) => byToken(asked) || operators.who(asked.req) !== null;
   const accountOf = (asked: Asked) => users.authenticate(dataRoot, requestUserToken(asked));
 
   async function consoleIdentity(asked: Asked): Promise<ConsoleIdentity | null> {
     if (byToken(asked)) return { actor: 'token', role: 'token', accountId: '', user: null, token: true };
-    const session = console.who(asked.req);
+    const session = operators.who(asked.req);
     if (!session) return null;
     const user = session.subject
       ? await users.getById(dataRoot, session.subject)
@@ -103,7 +103,7 @@ export function createIdentities(settings: Settings): Identities {
     consoleIdentity,
     reviewerIdentity,
     whoami,
-    console,
+    console: operators,
     requireToken(asked) {
       if (isAdmin(asked)) return;
       if (!token && !admin.pass)

@@ -16,10 +16,11 @@ export async function createApply(
     if (applies.some((one) => one.devId === devId && one.status === 'pending'))
       throw new Refusal('apply_pending', '已有一条待审批的申请，请等管理员处理');
     const now = new Date();
+    const mark = randomInt(36 ** 4)
+      .toString(36)
+      .padStart(4, '0');
     const apply: DevApply = {
-      id: `ap-${now.getTime().toString(36)}${randomInt(36 ** 4)
-        .toString(36)
-        .padStart(4, '0')}`,
+      id: `ap-${now.getTime().toString(36)}${mark}`,
       devId,
       email: dev.email,
       phone: dev.phone,

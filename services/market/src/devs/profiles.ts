@@ -1,4 +1,4 @@
-import { cutPoints, newestFirst, newId, Refusal, textOf } from '#common';
+import { cutPoints, newestFirst, Refusal, textOf } from '#common';
 import type { PublicDev, PublicUser } from '#contracts/market-people';
 import { isValidEmail } from '../users/rules.ts';
 import { closeCovered } from './applies.ts';
@@ -46,7 +46,7 @@ export async function ensureForUser(
     const note = { at: new Date().toISOString(), userId: user.id, email: emailOf(user.email) };
     const found = devs.find((dev) => dev.ownerUserId === user.id) ?? findProfile(devs, user);
     if (!found) {
-      const dev = profileFor(user, 'user-unified', newId('dev-'), true);
+      const dev = profileFor(user, 'user-unified');
       devs.push(dev);
       audit.push({ ...note, action: 'dev-profile-ensure', devId: dev.id, autoApprove: true });
       return { dev: publicDev(dev), created: true, reused: false };

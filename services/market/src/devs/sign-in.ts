@@ -70,7 +70,7 @@ export async function sso(
   const outcome = await developersIn(dataRoot).change((all) => {
     const found = findProfile(all.devs, user);
     if (found) return { ...openSession(all, requireActive(found, AT_SSO)), created: false };
-    const dev = profileFor(user, 'user-sso', newId('dev-'), autoApprove);
+    const dev = profileFor(user, 'user-sso', autoApprove);
     const { id: devId, email, createdAt: at } = dev;
     all.devs.push(dev);
     all.audit.push({ at, action: 'dev-sso-create', devId, userId: user.id, email, autoApprove });

@@ -6,6 +6,7 @@ import {
   documentStore,
   isAbsent,
   isRecord,
+  newId,
   numberOf,
   Refusal,
   recordsIn,
@@ -132,15 +133,10 @@ export function findProfile(devs: DevProfile[], user: PublicUser): DevProfile | 
 export const emailOf = (value: unknown) => textOf(value).toLowerCase();
 
 /** A profile without a password: its person signs in with the account. */
-export function profileFor(
-  user: PublicUser,
-  source: DevProfile['source'],
-  id: string,
-  isApproved: boolean,
-): DevProfile {
+export function profileFor(user: PublicUser, source: DevProfile['source'], isApproved = true): DevProfile {
   const now = new Date().toISOString();
   return {
-    id,
+    id: newId('dev-'),
     email: emailOf(user.email),
     phone: isValidPhone(user.phone) ? user.phone.trim() : '',
     name: cutPoints(textOf(user.name), 40),
