@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
-import { codeRoot } from '#common';
+import { codeRoot, runChild } from '#common';
 import { installDocker } from '#tests/doubles/docker';
 import { startProgram } from '#tests/service';
 import { tempDir, until } from '#tests/support';
@@ -36,12 +36,15 @@ test('another host joins, runs an app and is lost in the middle of a release', a
   assert.equal((await release('2.0.0', 'process.exit(1);')).body.message, '发布失败于「部署」，已自动回滚');
   assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
 
+  await service.kill();
+  await runChild('docker', ['rm', '-f', `davudov-vm-${vm.id}`], { env: there.env });
+  service = await service.restart({ ENV_AGENT_TIMEOUT_MS: '5000' });
+  await until('it runs again', async () => (await service.ask('GET', '/apps/pump/api/')).body.says === '1.0.0');
+
   const runs = () => there.calls().filter(([command]) => command === 'run').length;
   const before = runs();
-  service = await service.restart({ ENV_AGENT_TIMEOUT_MS: '5000' });
-  await seen();
   const unfinished = release('3.0.0', 'await new Promise((resolve) => setTimeout(resolve, 1e6));');
-  await until('the new version is tried', () => runs() === before + 1); // the restart alone has touched no container
+  await until('the new version is tried', () => runs() === before + 1);
   await agent.kill();
   const { status, body } = await unfinished;
   assert.deepEqual([status, body.message], [409, '发布失败于「部署」，未回滚']);
