@@ -18,7 +18,7 @@ export {
 export {
   changeLedger,
   ensureRoot,
-  ledgerVersion,
+  ledgerChanges,
   listReleases,
   readRelease,
   writeRelease,

@@ -1,7 +1,7 @@
 import { asRecord, documentStore, isRecord } from '#common';
 import type { ClientRelease } from '#contracts/releases';
 import { stateFile } from './places.ts';
-import { listReleases } from './records.ts';
+import { listReleases, noteChange } from './records.ts';
 import { USUAL_PLATFORM } from './versions.ts';
 
 /** Which release each platform is offered. Going back to an older one only moves this pointer. */
@@ -24,6 +24,7 @@ export async function setCurrent(root: string, platform: string, version: string
     if (version === null) delete current[platform];
     else current[platform] = version;
   });
+  noteChange();
 }
 
 export async function currentRelease(root: string, platform = USUAL_PLATFORM): Promise<ClientRelease | null> {

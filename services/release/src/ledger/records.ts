@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { fileVersion, isRecord, readJson, replaceJson, serial } from '#common';
+import { isRecord, readJson, replaceJson, serial } from '#common';
 import type { ClientRelease } from '#contracts/releases';
-import { releaseFile, releasesDir, stateFile } from './places.ts';
+import { releaseFile, releasesDir } from './places.ts';
 import { compareVersion, isValidVersion } from './versions.ts';
 
 /** Creates the folders of a ledger. */
@@ -48,25 +48,23 @@ function isClientRelease(found: unknown): found is ClientRelease {
   return isRecord(found) && typeof found.version === 'string' && isValidVersion(found.version);
 }
 
-/** Counts those of this process: the disk's own clock is too coarse to tell two that follow each other. */
 let changes = 0;
+
+/** How often this process has changed a ledger: what was worked out before another change may be wrong. */
+export const ledgerChanges = () => changes;
+
+export function noteChange(): void {
+  changes++;
+}
 
 export async function writeRelease(root: string, record: ClientRelease): Promise<ClientRelease> {
   const written = { ...record, updatedAt: new Date().toISOString() };
   replaceJson(releaseFile(root, record.version), written, { check: isClientRelease });
-  changes++;
+  noteChange();
   return written;
 }
 
 export function removeRecord(root: string, version: string): void {
   fs.rmSync(releaseFile(root, version), { force: true });
-  changes++;
-}
-
-/**
- * Tells whether a ledger may say something else than before, for the price of two looks at the disk. A record that
- * somebody edits in place, without replacing the file, doesn't show.
- */
-export function ledgerVersion(root: string): string {
-  return `${changes} ${fileVersion(releasesDir(root))} ${fileVersion(stateFile(root))}`;
+  noteChange();
 }

@@ -1,5 +1,5 @@
 import type { ClientRelease, ReleasePublicView, UpdateCheck } from '#contracts/releases';
-import { compareVersion, currentRelease, ledgerVersion } from '../store.ts';
+import { compareVersion, currentRelease, ledgerChanges } from '../store.ts';
 
 /** What everybody may see of a release. */
 export function publicView(release: ClientRelease): ReleasePublicView {
@@ -33,23 +33,23 @@ export function artifactKeyOf({ storage, version, base, file }: ClientRelease): 
   return `${storage === 'r2' ? (base ?? version) : version}/${file}`;
 }
 
-/** For how long a look at the whole ledger holds, should somebody have edited a record in place. */
-const TRUST_MS = 1000;
+/** For how long a look at the ledger holds when somebody else has changed its files. */
+const TRUST_MS = 250;
 
 interface Known {
-  ledger: string;
+  changes: number;
   readAt: number;
   latest: Map<string, ReleasePublicView | null>;
 }
 
-/** Answers clients that ask for updates. All of them ask, so the ledger is read again only when it has changed. */
+/** Answers clients that ask for updates. All of them ask, so the ledger isn't read anew for each. */
 export function updateChecks(root: string): (platform: string, current: string) => Promise<UpdateCheck> {
   let known: Known | null = null;
 
   async function latestFor(platform: string): Promise<ReleasePublicView | null> {
-    const ledger = ledgerVersion(root);
-    if (known?.ledger !== ledger || Date.now() - known.readAt > TRUST_MS) {
-      known = { ledger, readAt: Date.now(), latest: new Map() };
+    const now = Date.now();
+    if (known?.changes !== ledgerChanges() || now - known.readAt > TRUST_MS) {
+      known = { changes: ledgerChanges(), readAt: now, latest: new Map() };
     }
     const { latest } = known;
     const found = latest.get(platform);
