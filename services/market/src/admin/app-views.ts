@@ -57,18 +57,18 @@ export function ownerNamed(id: string | null | undefined, developers: Map<string
   return dev ? { id: dev.id, name: dev.name || dev.email, email: dev.email, status: dev.status } : null;
 }
 
-/** The ids of every developer's apps. */
-export async function appsByOwner(dataRoot: string): Promise<Map<string, string[]>> {
+/** The ids of every developer's apps; a list that is at hand need not be read again. */
+export async function appsByOwner(dataRoot: string, apps = listApps(dataRoot)): Promise<Map<string, string[]>> {
   const owned = new Map<string, string[]>();
-  for (const { appId, latestVersion } of await listApps(dataRoot)) {
+  for (const { appId, latestVersion } of await apps) {
     const ownerId = (await readMeta(dataRoot, appId, latestVersion))?.ownerId;
     if (ownerId) owned.set(ownerId, [...(owned.get(ownerId) ?? []), appId]);
   }
   return owned;
 }
 
-export async function ownedApps(dataRoot: string, devId: string): Promise<Set<string>> {
-  return new Set((await appsByOwner(dataRoot)).get(devId));
+export async function ownedApps(dataRoot: string, devId: string, apps?: Promise<AppSummary[]>): Promise<Set<string>> {
+  return new Set((await appsByOwner(dataRoot, apps)).get(devId));
 }
 
 export async function adminAppRow(

@@ -91,8 +91,9 @@ async function ownView(dataRoot: string, dev: PublicDev) {
 }
 
 async function appsOf(dataRoot: string, devId: string) {
-  const owned = await ownedApps(dataRoot, devId);
-  return (await listApps(dataRoot))
+  const all = listApps(dataRoot);
+  const owned = await ownedApps(dataRoot, devId, all);
+  return (await all)
     .filter(({ appId }) => owned.has(appId))
     .map(({ appId, name, type, description, latestVersion, updatedAt, versionCount, versions }) => ({
       appId,
