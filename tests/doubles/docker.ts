@@ -25,6 +25,10 @@ export interface Container {
 }
 
 export function installDocker(t: TestContext): DockerDouble {
+  // Asked for first, so that it runs while the folder still tells which containers there are.
+  t.after(() => {
+    for (const { pid } of containers()) if (isAlive(pid)) process.kill(-pid, 'SIGKILL');
+  });
   const folder = tempDir(t);
   const root = path.join(folder, 'root');
   const state = path.join(folder, 'state');
@@ -38,9 +42,6 @@ export function installDocker(t: TestContext): DockerDouble {
       const found = parseJson(fs.readFileSync(path.join(state, name), 'utf8'));
       return found ? [found as Container] : [];
     });
-  t.after(() => {
-    for (const { pid } of containers()) if (isAlive(pid)) process.kill(-pid, 'SIGKILL');
-  });
   return {
     root,
     env: {
