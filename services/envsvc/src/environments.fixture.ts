@@ -16,7 +16,7 @@ export interface TestEnvironments extends Omit<TestService, 'restart'> {
   create(body?: Record<string, unknown>): Promise<PublicVm>;
 }
 
-const TOKEN = 'env-token';
+export const TOKEN = 'env-token';
 
 export async function startEnvironments(t: TestContext, env: Record<string, string> = {}): Promise<TestEnvironments> {
   const settings = { ENV_TOKEN: TOKEN, ENV_QUOTA: ROOMY, ENV_HOSTS: JSON.stringify([HOST]), ...env };
