@@ -41,7 +41,7 @@ test('messages wait their turn; one can be put first, and one can interrupt', as
   const row = (text: string) => page.locator('.queue-item', { hasText: text });
   await row('第四条').getByText('插队').press('Enter');
   assert.equal(await row('第四条').locator('button:focus').innerText(), '插队', 'the focus moves with the row');
-  assert.match(await page.locator('.queue-item').first().innerText(), /第四条/);
+  await page.locator('.queue-item').first().getByText('第四条').waitFor();
   await row('第三条').getByText('立即').click();
   await row('第三条').getByText('确认打断？').click();
   await page.locator('.run-text').first().getByText('已停止').waitFor();

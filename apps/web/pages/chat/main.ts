@@ -5,10 +5,12 @@ import { MOCK_BASE } from './chat-api.ts';
 import { initScheduleRunner, stopScheduleRunner } from './chat-schedule.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
 import { initComposer } from './composer/index.ts';
+import { initDock } from './dock/dock.ts';
+import { initGoal } from './goal/chat-goal.ts';
 import { $, refocus } from './messages/index.ts';
 import { initMode, initSessionPlugins } from './modes/chat-modes.ts';
+import { initPlanSwitch, setPlanExecutor } from './plan/chat-plan.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
-import { initDock } from './dock/dock.ts';
 import { bindKeys } from './screen/keys.ts';
 import { bindPictures } from './screen/pictures.ts';
 import { showRuntimeState } from './screen/runtime-badge.ts';
@@ -17,7 +19,8 @@ import { bindTurnActions } from './screen/turn-buttons.ts';
 import { cacheKeyFor, readCache } from './turns/chat-cache.ts';
 import { addHistoryDivider, renderCached, settleHistory, switchSession } from './turns/chat-history.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
-import { pumpQueue, send, sendText } from './turns/composer.ts';
+import { restoreTraceForSession } from './turns/chat-run.ts';
+import { pumpQueue, send, sendPlanExecution, sendText } from './turns/composer.ts';
 import { clearKept, keepDraft } from './turns/kept.ts';
 import { clearQueueStore } from './turns/queue.ts';
 import { initQueueUi, reportLostFiles } from './turns/queue-tray.ts';
@@ -47,6 +50,9 @@ initComposer();
 initQueueUi();
 initMode();
 initSessionPlugins();
+initPlanSwitch(() => S.sessionId);
+setPlanExecutor(sendPlanExecution);
+initGoal();
 showRuntimeState();
 refocus();
 keepDraft();
@@ -59,7 +65,10 @@ async function start(): Promise<void> {
   try {
     await restored;
     reportLostFiles();
-    if (!(await maybeAttachRunningJob())) settleHistory();
+    if (!(await maybeAttachRunningJob())) {
+      settleHistory();
+      void restoreTraceForSession(S.sessionId);
+    }
   } finally {
     S.ready = true; // whatever fails, the user can go on
     pumpQueue();

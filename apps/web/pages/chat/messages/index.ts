@@ -3,7 +3,7 @@ import './globals.ts';
 
 export { mergeApprovals } from './approval/approval-area.ts';
 export { type ApprovalCard, approvalsFromSteps } from './approval/chat-approval.ts';
-export { mdArgs, mergeArts } from './artifacts/artifact-list.ts';
+export { mdArgs, mergeArts, openFile } from './artifacts/artifact-list.ts';
 export type { ArtifactInput } from './artifacts/artifact-records.ts';
 export { normalizeQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, onAskDone, openAskPanel } from './ask/chat-panel.ts';
@@ -16,9 +16,11 @@ export { type MdStream, streamMd } from './markdown/stream.ts';
 export {
   eventsFromSnapshot,
   sessionUrl,
+  stepsFromSnapshot,
   type TimelineEvent,
   type TimelineStep,
   timelineFromEvents,
+  traceJson,
 } from './steps/chat-runview.ts';
 export { runViewHtml, stepsHtml } from './steps/step-rows.ts';
 export { elapsedText, stepText } from './steps/step-texts.ts';

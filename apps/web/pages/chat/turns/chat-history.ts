@@ -17,7 +17,10 @@ import {
   scrollToEnd,
 } from '../messages/index.ts';
 import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
+import { mountPlanCard, syncPlanComposer } from '../plan/chat-plan.ts';
 import type { HistoryRow } from '../records.ts';
+import { mountFromHistory } from '../team/chat-team.ts';
+import { attachTraceButton } from '../trace/chat-trace.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
 import { CUT_OFF, offerRetry } from './run-outcome.ts';
 import { announce } from './session.ts';
@@ -31,6 +34,7 @@ export async function switchSession(id: string): Promise<void> {
   applyMode(id, readMode(id));
   S.sessionPlugins = readSessionPlugins(id);
   if (S.allPlugins.length) renderSessionPlugins();
+  syncPlanComposer(id);
   clearMessages();
   announce('session-changed', { sessionId: id });
   try {
@@ -165,9 +169,14 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
 
 function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
   const bubble = messageOf(rows, index);
-  const { role, trace, turnIds } = rows[index]!;
+  const { role, text, plan, status, trace, turnIds } = rows[index]!;
   mergeApprovals(bubble, approvalsFromSteps(trace));
-  if (role === 'bot') attachChangeButton(bubble, turnIds.at(-1));
+  if (role === 'user') return bubble;
+  const turnId = turnIds.at(-1) ?? '';
+  attachTraceButton(bubble, turnId);
+  attachChangeButton(bubble, turnId);
+  void mountFromHistory(bubble, { sessionId: S.sessionId, turnId, trace });
+  if (plan && status === 'ok') mountPlanCard(bubble, text, true);
   return bubble;
 }
 

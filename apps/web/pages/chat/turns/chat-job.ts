@@ -178,8 +178,8 @@ async function showEvents(view: RunView, liveFrom: number, signal: AbortSignal):
 
 /** What a `done` event says about its turn, as the bubble shows it. */
 export function infoOf(event: DoneEvent & { seq?: number }): RunInfo {
-  const { answer, error, seq, elapsedMs, plan, artifacts, turnId, changeCount } = event;
-  return { answer, error, seq, elapsedMs, plan: plan === true, artifacts, turnId, changeCount };
+  const { answer, error, seq, elapsedMs, plan, artifacts, turnId, changeCount, agents, team } = event;
+  return { answer, error, seq, elapsedMs, plan: plan === true, artifacts, turnId, changeCount, agents, team };
 }
 
 /** Reads what an ended job still holds; true when that ended the bubble. */

@@ -10,8 +10,12 @@ import {
   openAskPanel,
   stepText,
 } from '../messages/index.ts';
+import { applyAgentEvent } from '../team/chat-team.ts';
 import { type RunMode, RunView } from './run-view.ts';
 
+export { paintTrace, restoreTraceForSession } from '../trace/restore-trace.ts';
+export { closeTrace, exportTrace, openTrace } from '../trace/run-trace.ts';
+export { downloadMarkdown, traceFileName, traceMarkdown } from '../trace/trace-document.ts';
 export type { RunView };
 
 /** Opens the bubble of a turn at the end of the conversation. */
@@ -75,6 +79,9 @@ export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = fa
       break;
     case 'artifact':
       view.addArtifacts([event.artifact]);
+      break;
+    case 'agent':
+      applyAgentEvent(view.bubble, event);
       break;
     case 'detail_saved':
       view.body.after(addNotice(`完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）`));

@@ -3,6 +3,7 @@ import { S } from '../chat-state.ts';
 import { takeFiles } from '../composer/chat-attach.ts';
 import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
 import { $, addNotice, scrollToEnd } from '../messages/index.ts';
+import { markAllPlanExecuted, PLAN_EXEC_TEXT, planEnabled } from '../plan/chat-plan.ts';
 import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
 import { LAST_SEND_KEY } from './kept.ts';
@@ -59,7 +60,7 @@ export function sendPlanExecution(plan: string): boolean {
   if (!planContext) addNotice('这张计划卡没有正文，没法直接执行；请点「改一改」重新描述任务。');
   else if (queueFull()) addNotice('待发送队列最多 20 条，请先等当前任务结束或删掉几条；这条计划还没开始执行。');
   else {
-    add({ text: '按上面的计划执行', planContext, plan: false });
+    add({ text: PLAN_EXEC_TEXT, planContext });
     return true;
   }
   return false;
@@ -75,8 +76,13 @@ export function enqueueProgrammatic(round: Pick<SendPayload, 'text' | 'prompt' |
 
 function add(item: SendPayload): void {
   unpauseQueue();
-  enqueue(item);
+  enqueue(planned(item));
   pumpQueue();
+}
+
+/** Whether a message only asks for a plan is settled when it is made, whatever the switch says when it goes out. */
+function planned(turn: SendPayload): SendPayload {
+  return { ...turn, plan: !turn.planContext && planEnabled(S.sessionId) };
 }
 
 /** Repeats an ended turn or carries it on. Not queued: the user did not write it. */
@@ -84,7 +90,7 @@ export async function sendAgain(sending: Sending, instead?: HTMLElement): Promis
   if (S.busy || !S.ready) return;
   scrollToEnd();
   try {
-    await sendNow(sending, instead);
+    await sendNow(sending.do === 'send' ? { do: 'send', turn: planned(sending.turn) } : sending, instead);
   } catch (fault) {
     addNotice(`${sending.do === 'send' ? '重试' : '继续'}失败：${messageOf(fault)}`);
   }
@@ -115,6 +121,7 @@ async function dispatch(item: QueueItem): Promise<void> {
     }
     store.setJson(LAST_SEND_KEY, { text: item.text, at: Date.now() });
   }
+  if (item.planContext) markAllPlanExecuted();
   const { id, at, ...turn } = item;
   try {
     await sendNow({ do: 'send', turn });

@@ -5,14 +5,16 @@ import type { QueueItem, SendPayload, SendQueue } from '../records.ts';
 /** The queue holds a session's messages until the page is idle. Adding to a full one is refused, nothing is dropped. */
 export const QUEUE_LIMIT = 20;
 
-let drawTray = () => {};
+const drawn = new Set<() => void>();
 
-/** The tray, drawn anew after every change of a queue. */
+/** Whatever shows something of the queue, drawn anew after every change of it and of what the page is doing. */
 export function onQueueChange(draw: () => void): void {
-  drawTray = draw;
+  drawn.add(draw);
 }
 
-export const renderQueue = () => drawTray();
+export function renderQueue(): void {
+  for (const draw of drawn) draw();
+}
 
 /** A session's queue, with what the tab still kept of it when the page was loaded again. */
 export function currentQueue(key = sessionKey()): SendQueue {

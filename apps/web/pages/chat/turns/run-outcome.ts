@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
+import type { JobAgent, TeamControl } from '#contracts/chat';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { clockTime, tellShell } from '#kit';
 import { S } from '../chat-state.ts';
@@ -12,7 +13,10 @@ import {
   ICON_REGEN,
   speaksForItself,
 } from '../messages/index.ts';
+import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { Sending, SendPayload } from '../records.ts';
+import { applyAgents, cancelRunning } from '../team/chat-team.ts';
+import { attachTraceButton } from '../trace/chat-trace.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import { keepUnsent } from './kept.ts';
 import { isProgrammatic } from './queue.ts';
@@ -34,6 +38,9 @@ export interface RunInfo {
   turnId?: string;
   /** Files that the turn changed. */
   changeCount?: number;
+  /** Its sub-agents, and whether one of them can be cancelled alone. */
+  agents?: JobAgent[];
+  team?: TeamControl;
 }
 
 /** The error of a turn that went down with the gateway or the agent runtime. */
@@ -82,12 +89,14 @@ function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
   }
   const answer = info.answer || view.answer;
   if (answer || ok) view.showAnswer(answer || '（后台任务已结束，没有输出）');
+  if (info.agents?.length) applyAgents(view.bubble, info.agents, { final: true, control: info.team });
   view.setMark(ok ? 'done' : 'failed');
   if (ok) {
     showSuccess(view, info, Boolean(info.plan && answer));
     remember('bot', answer, '', view.artifacts as CachedArtifact[]);
   } else if (info.error === 'cancelled') showStopped(view, info);
   else showFailure(view, info);
+  attachTraceButton(view.bubble, info.turnId);
   attachChangeButton(view.bubble, info.turnId);
   attachChangeRow(view.bubble, { turnId: info.turnId, count: info.changeCount });
 }
@@ -100,6 +109,7 @@ function showSuccess(view: RunView, info: RunInfo, isPlan: boolean): void {
   if (isPlan) {
     view.setStatus(away ? '计划已出（后台任务，未执行）' : '计划已出 · 等你确认');
     view.meta.textContent = `计划 · ${time}`;
+    mountPlanCard(view.bubble, view.answer);
   } else {
     view.setStatus(away ? '已完成（后台任务）' : '已完成');
     view.meta.textContent = steps ? `执行了 ${steps} 步 · ${time}` : time;
@@ -116,6 +126,7 @@ function showSuccess(view: RunView, info: RunInfo, isPlan: boolean): void {
 
 function showStopped(view: RunView, info: RunInfo): void {
   view.runLine.classList.add('stopped');
+  cancelRunning(view.bubble);
   view.setStatus('已停止');
   view.setTime(`用时 ${Math.round((info.elapsedMs || view.elapsed()) / 1000)} 秒`);
   view.meta.textContent = '已停止（服务端子进程已结束）';

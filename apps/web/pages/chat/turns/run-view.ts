@@ -21,8 +21,10 @@ import {
   type TimelineEvent,
   type TimelineStep,
   timelineFromEvents,
+  traceJson,
 } from '../messages/index.ts';
 import type { Sending } from '../records.ts';
+import { offerDetails } from '../trace/run-trace.ts';
 
 /** `live`: the page sends the turn itself. `attach`: it found the turn running, or just ended, in the gateway. */
 export type RunMode = 'live' | 'attach';
@@ -74,6 +76,7 @@ export class RunView {
     this.body.classList.add('streaming');
     this.text = streamMd(this.body, {}, followEnd);
     this.runLine.addEventListener('click', () => this.toggleSteps());
+    offerDetails(this.bubble, () => traceJson(this.steps()));
   }
 
   elapsed(): number {

@@ -1,12 +1,13 @@
 import { store, tellShell } from '#kit';
 import { S, sessionKey, setSession } from '../chat-state.ts';
 import { sessionUrl } from '../messages/index.ts';
+import { migratePlanFlag, syncPlanComposer } from '../plan/chat-plan.ts';
 import { migrateCache } from './chat-cache.ts';
 import { forgetJob } from './kept.ts';
 import { migrateQueue } from './queue.ts';
 
 /** What the user chose for a session; each is kept under its prefix and the session's id. */
-const CHOICES = ['davudov.plan.', 'davudov.skills.', 'davudov.mode.', 'davudov.plugins.'];
+const CHOICES = ['davudov.skills.', 'davudov.mode.', 'davudov.plugins.'];
 
 /** The gateway named the session of this page, or goes on under a new name: everything kept for it moves along. */
 export function adoptSession(id: string): void {
@@ -20,7 +21,9 @@ export function adoptSession(id: string): void {
   migrateCache(before, id);
   migrateQueue(before, id);
   for (const prefix of CHOICES) moveChoice(prefix + before, prefix + id);
+  migratePlanFlag(before, id);
   setSession(id);
+  syncPlanComposer(id);
   forgetJob();
   tellShell({ type: 'davudov:session', id, title: S.lastUserText }, location.origin);
   announce('session-changed', { sessionId: id });

@@ -1,0 +1,92 @@
+import { turnTeam } from '../../data/teams.ts';
+import { mergeApprovals } from '../messages/index.ts';
+import { applyAgentEvent, applyAgents, cancelRunning, renderTeam } from './team-card.ts';
+import {
+  clip,
+  membersFromEvents,
+  membersFromTrace,
+  mergeMember,
+  mergeMembers,
+  normalizeMember,
+  oneLine,
+  orderMembers,
+  safeRelPath,
+  TEAM_STATUS_TEXT,
+} from './team-model.ts';
+import {
+  attributedApprovals,
+  elapsedText,
+  failureText,
+  foldedText,
+  progressText,
+  roleText,
+  teamCounts,
+  teamTitle,
+} from './team-texts.ts';
+import { closeTeam, openTeam, TEAM_CANCEL_FALLBACK } from './team-view.ts';
+
+export { applyAgentEvent, applyAgents, cancelRunning, closeTeam, openTeam, renderTeam };
+
+/** Draws the team of a stored turn from its steps, and gives how many members it had. */
+export function seedFromTrace(bubble: HTMLElement, trace: unknown): number {
+  const members = membersFromTrace(trace);
+  return members.length ? applyAgents(bubble, members, { final: true }) : 0;
+}
+
+interface StoredTurn {
+  sessionId: string;
+  /** Empty where the turn is not stored under an id. */
+  turnId: string;
+  trace: unknown;
+}
+
+/** Shows the team of a turn from the history: at once what its steps tell, then what the gateway knows of each member. */
+export async function mountFromHistory(bubble: HTMLElement, { sessionId, turnId, trace }: StoredTurn): Promise<number> {
+  const seeded = seedFromTrace(bubble, trace);
+  if (!seeded || !sessionId || !turnId) return seeded;
+  const reply = await turnTeam(sessionId, turnId);
+  const agents = (reply.ok && reply.data?.agents) || [];
+  if (!agents.length) return seeded;
+  applyAgents(bubble, agents, { final: true, control: reply.data?.control });
+  mergeTeamApprovals(bubble, agents);
+  return agents.length;
+}
+
+/** Shows the writes that members asked for among those of the bubble, and gives how many it did not have yet. */
+export function mergeTeamApprovals(bubble: HTMLElement, members: unknown[]): number {
+  return mergeApprovals(bubble, attributedApprovals(members));
+}
+
+// For scripts beside the page and for the browser's console.
+const DavudovTeam = {
+  renderTeam,
+  applyAgentEvent,
+  applyAgents,
+  seedFromTrace,
+  mountFromHistory,
+  cancelRunning,
+  openTeam,
+  closeTeam,
+  mergeTeamApprovals,
+  attributedApprovals,
+  normalizeMember,
+  mergeMember,
+  mergeMembers,
+  membersFromEvents,
+  membersFromTrace,
+  teamCounts,
+  progressText,
+  teamTitle,
+  foldedText,
+  elapsedText,
+  orderMembers,
+  failureText,
+  roleText,
+  safeRelPath,
+  clip,
+  oneLine,
+  TEAM_STATUS_TEXT,
+  TEAM_CANCEL_FALLBACK,
+};
+Object.assign(globalThis, { DavudovTeam });
+export default DavudovTeam;
