@@ -4,6 +4,7 @@ import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-of
 import { createDataChannel, type DataChannel } from './data-channel/channel.ts';
 import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-check.ts';
 import { createDelivery, type Delivery } from './delivery.ts';
+import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
 import { createIdentities, type Identities } from './identities.ts';
 import type { Settings } from './settings.ts';
 import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
@@ -20,6 +21,7 @@ export interface Parts {
   /** Who may work in the back offices of the services behind the market. */
   backOffice: BackOfficeIdentities;
   dataChannel: DataChannel;
+  environments: EnvironmentClient;
   /** Whether the data keys that apps name are good. */
   keyChecks: DataKeyChecks;
   appKeys: AppKeyIssuing;
@@ -40,6 +42,7 @@ export function createParts(settings: Settings): Parts {
     delivery: createDelivery(settings),
     backOffice: createBackOfficeIdentities(settings, identities),
     dataChannel,
+    environments: createEnvironmentClient(settings.env),
     keyChecks,
     appKeys,
     requestDecisions: createRequestDecisions(settings.dataRoot, { dataChannel, keyChecks, appKeys }),
