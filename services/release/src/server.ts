@@ -20,6 +20,10 @@ if (!trustKey && !allowUnsigned) {
   console.warn('[release] 未配置验签公钥且未开 RELEASE_ALLOW_UNSIGNED —— 上传将被拒绝');
 }
 
+for (const name of accounts.keys()) {
+  if (name.includes('.')) console.warn(`[release] 账号「${name}」登录后无法保持会话：账号名里不能有「.」`);
+}
+
 await ensureRoot(data);
 if (keepFileLock(stateFile(data))) await finishRenames(data);
 else console.warn(`[release] 已有另一个发布服务在写 ${data}：版本记录会互相覆盖，请停掉其中一个`);

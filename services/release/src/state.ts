@@ -1,3 +1,4 @@
+import { asRecord } from '#common';
 import type { ClientRelease, ReleaseStatus, ReviewGate } from '#contracts/releases';
 import { baseVersion } from './ledger/versions.ts';
 
@@ -115,7 +116,7 @@ export interface Approval {
   releases: Known;
 }
 
-export function validateApprove({ rec, gates = {}, reviewer, releases }: Approval): Objection[] {
+export function validateApprove({ rec, gates, reviewer, releases }: Approval): Objection[] {
   if (!rec) return [{ code: 'not_found', message: '版本不存在' }];
   if (rec.status !== 'review') {
     return [{ code: 'bad_state', message: `当前状态 ${rec.status}，只有评审版可以通过` }];
@@ -124,7 +125,7 @@ export function validateApprove({ rec, gates = {}, reviewer, releases }: Approva
   return objections([
     [!reviewer?.trim(), 'reviewer_required', '评审人必须署名'],
     ...GATES.map(({ id, title }, index): Case => {
-      const passed = (gates[id] as { pass?: unknown } | undefined)?.pass === true;
+      const passed = asRecord(asRecord(gates)[id]).pass === true;
       return [!passed, 'gate_not_passed', `第 ${index + 1} 关「${title}」未通过`];
     }),
     [releases.some(({ version }) => version === line), 'target_exists', `正式版 ${line} 已存在，不能重复发布`],

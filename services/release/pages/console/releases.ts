@@ -47,7 +47,7 @@ export function releases(redraw: () => void, changed: () => void): View {
       { title: '状态', value: ({ status }) => status, cell: statusOf },
       { title: '平台', value: ({ platform }) => platform },
       { title: '大小', value: ({ size }) => size, cell: ({ size }) => formatBytes(size), class: 'number' },
-      { title: '构建', cell: ({ build }) => orDash(build?.commit), class: 'code wide-only' },
+      { title: '构建', cell: buildOf, class: 'code wide-only' },
       { title: '时间', value: timeOf, class: 'wide-only' },
       { title: '下载', value: ({ downloads }) => downloads ?? 0, class: 'number' },
       { title: '操作', cell: actionsOf, class: 'actions' },
@@ -74,22 +74,21 @@ export function releases(redraw: () => void, changed: () => void): View {
     await reload();
   }
   function actionsOf(release: Release): TemplateResult {
-    const act = (label: string, step: (release: Release) => Promise<unknown>, title = '') => html`
-      <button type="button" class="small" title=${title || nothing} @click=${whileBusy(async () => {
-        await step(release);
-        await reload();
-      })}>${label}</button>`;
-    const judging = (label: string) =>
-      html`<button type="button" class="small" @click=${whileBusy(() => judge(release))}>${label}</button>`;
-    const removing = act('删除', removeBuild);
+    const button = (label: string, click: (event: Event) => unknown, title = '') =>
+      html`<button type="button" class="small" title=${title || nothing} @click=${click}>${label}</button>`;
+    const take = (step: (release: Release) => Promise<boolean>) => async () => {
+      if (await step(release)) await reload();
+    };
+    const judging = (label: string) => button(label, () => judge(release));
+    const removing = button('删除', take(removeBuild));
     const steps: Record<ReleaseStatus, () => unknown> = {
-      dev: () => [act('提交评审', submit), removing],
+      dev: () => [button('提交评审', whileBusy(take(submit))), removing],
       review: () => (isRejected(release) ? [judging('重新评审'), removing] : judging('评审')),
       published: () => [
-        act('下架', takeOffline),
-        act('取代重发', supersede, '字节修正：归档这条发布记录与安装包，同号可重新上传发布'),
+        button('下架', take(takeOffline)),
+        button('取代重发', take(supersede), '字节修正：归档这条发布记录与安装包，同号可重新上传发布'),
       ],
-      offline: () => act('回滚为当前', republish),
+      offline: () => button('回滚为当前', take(republish)),
     };
     return html`<div class="row">${steps[release.status]?.()}${downloadOf(release)}</div>`;
   }
@@ -130,6 +129,11 @@ function nameOf({ version, notes = '', overwrittenBy }: Release): TemplateResult
     <strong>${version}</strong>
     <div class="hint">${notes.slice(0, NOTES_SHOWN)}</div>
     ${overwrittenBy ? html`<div class="fault">安装包已被 ${overwrittenBy} 覆盖，不能发布</div>` : nothing}`;
+}
+
+/** A whole commit id is longer than the column. */
+function buildOf({ build }: Release): TemplateResult {
+  return html`<div class="build cut" title=${String(build?.commit ?? '')}>${orDash(build?.commit)}</div>`;
 }
 
 function timeOf({ publishedAt, review, createdAt }: Release): string {

@@ -12,9 +12,10 @@ export function refusalOf({ status, body, message }: Reply<unknown>): string {
   return message || details || (status ? `HTTP ${status}` : '操作失败');
 }
 
-/** Whoever came through the market has given no name yet, and the audit trail wants one. */
-function operatorField(): readonly Field[] {
-  return operator.name ? [] : [{ name: 'actor', label: '操作人（写进审计）', required: '请署操作人', wide: true }];
+/** Whoever came through the market has had no occasion to say who it is. */
+function operatorField(required?: string): readonly Field[] {
+  const label = required ? '操作人（写进审计）' : '操作人（写进审计，可留空）';
+  return operator.name ? [] : [{ name: 'actor', label, placeholder: '姓名', required, wide: true }];
 }
 
 interface Question {
@@ -23,15 +24,17 @@ interface Question {
   text?: string;
   /** Asks for a reason as well. */
   reason?: string;
+  /** What to say when nobody signs for it. */
+  signed?: string;
   action: string;
   danger?: boolean;
 }
 
 /** Asks for what a step needs; null when the user thinks better of it. */
-async function ask({ title, text, reason, action, danger }: Question): Promise<{ reason: string } | null> {
+async function ask({ title, text, reason, signed, action, danger }: Question): Promise<{ reason: string } | null> {
   const fields: Field[] = [
     ...(reason ? [{ name: 'reason', label: reason, kind: 'area', required: '请写明原因', wide: true } as const] : []),
-    ...operatorField(),
+    ...operatorField(signed),
   ];
   if (fields.length === 0) return (await confirm({ title, text, action, danger })) ? { reason: '' } : null;
   const answer: Record<string, unknown> | null = await formDialog({
@@ -46,31 +49,34 @@ async function ask({ title, text, reason, action, danger }: Question): Promise<{
 }
 
 /** Takes a step and says what came of it. */
-async function go(step: Promise<Reply<unknown>>, done: (reply: Reply<unknown>) => string): Promise<void> {
+async function go(step: Promise<Reply<unknown>>, done: (reply: Reply<unknown>) => string): Promise<true> {
   const reply = await step;
   if (reply.ok) say(done(reply));
   else say(refusalOf(reply), true);
+  return true;
 }
 
-export async function submit({ version }: Release): Promise<void> {
-  await go(take('submit', version, { actor: operator.actor }), () => `${version} 已提交评审`);
+// Each step gives false when the user thought better of it.
+
+export async function submit({ version }: Release): Promise<boolean> {
+  return go(take('submit', version, { actor: operator.actor }), () => `${version} 已提交评审`);
 }
 
-export async function takeOffline({ version }: Release): Promise<void> {
+export async function takeOffline({ version }: Release): Promise<boolean> {
   const question = { title: `下架 ${version}`, reason: `下架 ${version} 的原因（会写进审计）：`, action: '下架' };
   const answer = await ask({ ...question, danger: true });
-  if (!answer) return;
+  if (!answer) return false;
   const body = { reason: answer.reason, actor: operator.actor };
-  await go(take('offline', version, body), () => `${version} 已下架，当前版本已回退`);
+  return go(take('offline', version, body), () => `${version} 已下架，当前版本已回退`);
 }
 
-export async function republish({ version }: Release): Promise<void> {
+export async function republish({ version }: Release): Promise<boolean> {
   const text = `把 ${version} 重新设为当前发布版？这会立刻改变官网下载与客户端更新。`;
-  if (!(await ask({ title: '回滚为当前', text, action: '设为当前' }))) return;
-  await go(take('republish', version, { actor: operator.actor }), () => `${version} 已回滚为当前版本`);
+  if (!(await ask({ title: '回滚为当前', text, signed: '请署操作人', action: '设为当前' }))) return false;
+  return go(take('republish', version, { actor: operator.actor }), () => `${version} 已回滚为当前版本`);
 }
 
-export async function supersede({ version }: Release): Promise<void> {
+export async function supersede({ version }: Release): Promise<boolean> {
   const answer = await ask({
     title: `取代 ${version}`,
     text: `把 ${version} 归档并回退当前版本？归档后同号可以重新上传发布，旧安装包会留在归档目录里。`,
@@ -78,17 +84,17 @@ export async function supersede({ version }: Release): Promise<void> {
     action: '归档并回退',
     danger: true,
   });
-  if (!answer) return;
-  await go(
+  if (!answer) return false;
+  return go(
     take('supersede', version, { reason: answer.reason, actor: operator.actor }),
     ({ body }) => `${version} 已归档，当前版本回退到 ${body.current ?? '无'}；现在可以重新上传同号`,
   );
 }
 
-export async function removeBuild({ version }: Release): Promise<void> {
+export async function removeBuild({ version }: Release): Promise<boolean> {
   const text = `删除 ${version}？制品文件会一并删除，不可恢复。`;
-  if (!(await ask({ title: '删除', text, action: '删除', danger: true }))) return;
-  await go(remove(version, operator.actor), () => `${version} 已删除`);
+  if (!(await ask({ title: '删除', text, action: '删除', danger: true }))) return false;
+  return go(remove(version, operator.actor), () => `${version} 已删除`);
 }
 
 const KEPT_MS = 4000;

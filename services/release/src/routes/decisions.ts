@@ -50,7 +50,7 @@ export function decisionRoutes({ settings, access, tellSite }: Parts): RouteSpec
       return { ok: true, release: adminView(release), current };
     }),
     post('republish', async (version, { actor, reviewer }) => {
-      const release = await republishRelease(data, version, textOf(actor ?? reviewer));
+      const release = await republishRelease(data, version, textOf(actor) || textOf(reviewer));
       tellSite('republish');
       return { ok: true, release: adminView(release) };
     }),

@@ -122,4 +122,9 @@ test('what lies in the object storage is registered, and the build whose place i
   await register('0.6.0-dev.3', 'a'); // the first bytes are back in their place
   const { status, body } = await approve();
   assert.deepEqual([status, body.release.version, body.release.file], [200, '0.6.0', file]);
+
+  await service.takeOffline('0.6.0');
+  await register('0.6.0-dev.4', 'c');
+  const republished = await service.send('POST', `${ADMIN}/0.6.0/republish`, { actor: 'lead' });
+  assert.equal(republished.body.error, 'installer_overwritten');
 });

@@ -78,6 +78,7 @@ export async function acceptUpload(
     const earlier = await checkUpload(root, upload);
     received.keep(artifactFile(root, version, file));
     const written = await writeRelease(root, { ...draft, createdAt: earlier?.createdAt ?? draft.createdAt });
+    if (earlier && earlier.file !== file) fs.rmSync(artifactFile(root, version, earlier.file), { force: true });
     await appendAudit(root, { action: 'upload', version, actor, sha256, size, trusted: written.trusted });
     return written;
   });
