@@ -2,6 +2,7 @@ import { failureText, tellShell, toast } from '#kit';
 import { exportedSession } from '../../data/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
+import { planEnabled, syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';
 import { stopRun } from '../turns/chat-job.ts';
 import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
 import { defaultNewSession } from './chat-usage.ts';
@@ -9,7 +10,7 @@ import { openModelLayer } from './model-layer.ts';
 
 export * from './model-layer.ts';
 
-type CommandId = 'new-session' | 'stop' | 'export' | 'model' | 'help';
+type CommandId = 'new-session' | 'stop' | 'export' | 'model' | 'plan' | 'help';
 
 interface Command extends TriggerItem {
   id: CommandId;
@@ -23,18 +24,20 @@ export const COMMANDS: readonly Command[] = [
   { id: 'stop', label: '/停止', icon: '■', sub: '停止当前这一轮（等价点「停止」）', keys: ['stop', 'tingzhi'] },
   { id: 'export', label: '/导出', icon: '⤓', sub: '把本会话导出为 JSON', keys: ['export', 'daochu'] },
   { id: 'model', label: '/模型', icon: '◎', sub: '切换模型（下一轮生效）', keys: ['model', 'moxing'] },
+  { id: 'plan', label: '/计划', icon: '▤', sub: '切换「先看计划」（本会话）', keys: ['plan', 'jihua'] },
   { id: 'help', label: '/帮助', icon: '？', sub: '快捷键说明', keys: ['help', 'bangzhu'] },
 ];
 
 export const HELP_URL = 'help.html#shortcuts';
 
 /** The commands whose name, id or keys hold the query, with why some can't be used now. */
-export function filterCommands(query: string, { busy = false, hasSession = true } = {}): TriggerItem[] {
+export function filterCommands(query: string, { busy = false, hasSession = true, planOn = false } = {}): TriggerItem[] {
   const wanted = query.trim().toLowerCase().replace(/^\//, '');
   const matches = ({ label, id, keys }: Command) => [label, id, ...keys].some((name) => name.includes(wanted));
   return COMMANDS.filter(matches).map(({ keys, ...row }) => {
-    const hint = missing(row.id, busy, hasSession);
-    return { ...row, hint, disabled: hint !== '' };
+    const reason = missing(row.id, busy, hasSession);
+    const state = row.id === 'plan' ? `当前：${planOn ? '开' : '关'}` : '';
+    return { ...row, hint: reason || state, disabled: reason !== '' };
   });
 }
 
@@ -48,12 +51,16 @@ export function createCommandProvider(): TriggerProvider {
     // A bare "/" may be the start of a path: Enter still sends it.
     autoSelect: (query) => query.trim() !== '',
     load: (query) => ({
-      items: filterCommands(query, { busy: S.busy, hasSession: S.sessionId !== '' }),
+      items: filterCommands(query, {
+        busy: S.busy,
+        hasSession: S.sessionId !== '',
+        planOn: planEnabled(S.sessionId),
+      }),
       emptyText: '没有匹配的命令',
     }),
     pick({ id }, { input, start, end }) {
       input.setRangeText('', start, end, 'end'); // a command is no part of the message
-      return runCommand(id as CommandId);
+      void runCommand(id as CommandId);
     },
   };
 }
@@ -68,9 +75,19 @@ export function runCommand(id: CommandId): unknown {
       return exportSession();
     case 'model':
       return openModelLayer();
+    case 'plan':
+      return togglePlan(S.sessionId);
     case 'help':
       return openShortcutsHelp();
   }
+}
+
+/** Whether the session's next messages ask for a plan first. */
+export function togglePlan(sessionId: string): boolean {
+  writePlanFlag(sessionId, !planEnabled(sessionId));
+  const on = syncPlanComposer(sessionId);
+  toast(on ? '已开「先看计划」：这一轮只出计划，确认后才动手' : '已关「先看计划」');
+  return on;
 }
 
 /** Saves the session as a file. */

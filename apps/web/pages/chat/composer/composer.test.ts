@@ -40,6 +40,7 @@ test('commands are found by name, English word or sound, and say why they can’
   assert.deepEqual([stop?.disabled, stop?.hint], [true, '当前没有在跑的任务']);
   assert.equal(filterCommands('停', { busy: true })[0]?.disabled, false);
   assert.equal(filterCommands('导', { hasSession: false })[0]?.hint, '还没有会话');
+  assert.equal(filterCommands('jihua', { planOn: true })[0]?.hint, '当前：开');
 });
 
 test('the newest files are offered by name or path; one without a path can’t be mentioned', () => {
