@@ -94,7 +94,10 @@ function listenToPages(): void {
     void renderSessions();
   });
   onMessage('davudov:login', (message) => void goLogin(message.return));
-  onMessage('davudov:goto', ({ view }) => view && go(String(view)));
+  onMessage('davudov:goto', ({ view, session }) => {
+    if (session) openSession(String(session));
+    else if (view) go(String(view));
+  });
   onMessage('davudov:palette', openPalette);
   onMessage('davudov:new-session', startNewChat);
   onMessage('davudov:shortcuts', openShortcuts);

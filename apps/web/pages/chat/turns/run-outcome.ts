@@ -2,6 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import type { JobAgent, TeamControl } from '#contracts/chat';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { clockTime, tellShell } from '#kit';
+import { notifyDone } from '../chat-notify.ts';
 import { S } from '../chat-state.ts';
 import { refreshUsage } from '../composer/chat-usage.ts';
 import { attachChangeButton, attachChangeRow } from '../messages/diff/chat-diff.ts';
@@ -61,6 +62,13 @@ export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {
   view.addStep({ kind: 'done', t: view.elapsed(), seq: info.seq });
   showOutcome(view, ok, info);
   view.completeAnswer();
+  notifyDone({
+    title: S.lastUserText || '本轮任务',
+    ok,
+    stopped: info.error === 'cancelled',
+    sessionId: S.sessionId,
+    elapsedMs: info.elapsedMs || view.elapsed(),
+  });
   void showTurnUsage(view, ok);
   return true;
 }
