@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { Alert, NotifyResult } from '#contracts/environment-alerts';
-import { type Tone, toast, type View, whileBusy } from '#kit';
+import { type Tone, type View, whileBusy } from '#kit';
 import { change, errText } from './api.ts';
 import { list } from './list.ts';
 import { ensure, reload } from './loads.ts';
+import { toast } from './say.ts';
 import { card, head, refreshButton } from './section.ts';
 import { alertStatus, severityTag, timeText } from './words.ts';
 

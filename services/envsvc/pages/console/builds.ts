@@ -1,9 +1,10 @@
 import { html } from 'lit';
 import type { BuildRecord } from '#contracts/environment-releases';
-import { fileSize, form, toast, type View } from '#kit';
+import { fileSize, form, type View } from '#kit';
 import { change } from './api.ts';
 import { list } from './list.ts';
 import { ensure, reload } from './loads.ts';
+import { toast } from './say.ts';
 import { card, head, refreshButton } from './section.ts';
 
 /** `release` takes a build over into the form of the release view. */

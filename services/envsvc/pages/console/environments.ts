@@ -1,10 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import type { PublicVm } from '#contracts/environments';
-import { confirm, toast, type View, whileBusy } from '#kit';
+import { type ConfirmOptions, confirm, type View, whileBusy } from '#kit';
 import { change, errText, vmPath } from './api.ts';
 import { list } from './list.ts';
 import { ensure, reload, renew } from './loads.ts';
 import { askForEnvironment, askForSnapshot } from './new-ones.ts';
+import { toast } from './say.ts';
 import { card, head, refreshButton, twoLines } from './section.ts';
 import { vmStatus } from './words.ts';
 
@@ -75,39 +76,44 @@ function actions(vm: PublicVm): TemplateResult {
   const isRunning = vm.status === 'running';
   const start = whileBusy(() => act(vm, 'start', '启动失败', '环境已启动'));
   const stop = whileBusy(() => act(vm, 'stop', '停止失败', '环境已停止'));
+  const rollback = afterYes(rollbackOf(vm), () => act(vm, 'rollback', '回滚失败', '已回滚到最近快照'));
+  const remove = afterYes(removalOf(vm), () =>
+    act(vm, '', '删除失败', '环境已删除', { method: 'DELETE', body: undefined }),
+  );
   return html`
     <button type="button" class="small" ?disabled=${isRunning} @click=${start}>启动</button>
     <button type="button" class="small" ?disabled=${!isRunning} @click=${stop}>停止</button>
     <button type="button" class="small" @click=${() => askForSnapshot(vm, afterVmChange)}>快照</button>
-    <button type="button" class="small" @click=${whileBusy(() => rollbackVm(vm))}>回滚</button>
-    <button type="button" class="small danger" @click=${whileBusy(() => deleteVm(vm))}>删除</button>`;
+    <button type="button" class="small" @click=${rollback}>回滚</button>
+    <button type="button" class="small danger" @click=${remove}>删除</button>`;
 }
+
+/** What a button does that asks first: it is busy only once somebody has said yes. */
+function afterYes(question: ConfirmOptions, work: () => Promise<void>) {
+  return async ({ currentTarget }: Event): Promise<void> => {
+    if (await confirm(question)) await whileBusy(work)({ currentTarget } as Event);
+  };
+}
+
+const rollbackOf = ({ id, name }: PublicVm): ConfirmOptions => ({
+  title: '回滚环境',
+  text: `将把「${name || id}」回滚到最近一次快照，恢复快照时的应用版本与配置。`,
+  more: '回滚可能重启环境并替换当前版本；没有快照时服务端会拒绝。',
+  action: '确认回滚',
+  danger: true,
+});
+
+const removalOf = ({ id, name }: PublicVm): ConfirmOptions => ({
+  title: '删除环境',
+  text: `删除「${name || id}」（${id}）会停止服务并从环境台账移除。`,
+  more: '快照与入口将不可再用，操作不可撤销。发布历史仍按原记录保留。',
+  action: '删除环境',
+  danger: true,
+});
 
 async function act({ id }: PublicVm, action: string, failed: string, done: string, options = {}): Promise<void> {
   const reply = await change(vmPath(id, action), {}, options);
   if (!reply.ok) return toast(`${failed}：${errText(reply)}`, 'bad');
   toast(done, 'ok');
   await afterVmChange();
-}
-
-async function rollbackVm(vm: PublicVm): Promise<void> {
-  const sure = await confirm({
-    title: '回滚环境',
-    text: `将把「${vm.name || vm.id}」回滚到最近一次快照，恢复快照时的应用版本与配置。`,
-    more: '回滚可能重启环境并替换当前版本；没有快照时服务端会拒绝。',
-    action: '确认回滚',
-    danger: true,
-  });
-  if (sure) await act(vm, 'rollback', '回滚失败', '已回滚到最近快照');
-}
-
-async function deleteVm(vm: PublicVm): Promise<void> {
-  const sure = await confirm({
-    title: '删除环境',
-    text: `删除「${vm.name || vm.id}」（${vm.id}）会停止服务并从环境台账移除。`,
-    more: '快照与入口将不可再用，操作不可撤销。发布历史仍按原记录保留。',
-    action: '删除环境',
-    danger: true,
-  });
-  if (sure) await act(vm, '', '删除失败', '环境已删除', { method: 'DELETE', body: undefined });
 }

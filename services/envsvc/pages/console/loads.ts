@@ -1,4 +1,4 @@
-import { toast } from '#kit';
+import { toast } from './say.ts';
 
 /** What the page loads, each for one view or several. */
 export type LoadKey = 'overview' | 'vms' | 'releases' | 'metrics' | 'builds' | 'hosts' | 'alerts';

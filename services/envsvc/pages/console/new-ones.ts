@@ -1,6 +1,7 @@
 import type { PublicVm, VmSnapshot } from '#contracts/environments';
-import { formDialog, toast } from '#kit';
+import { formDialog } from '#kit';
 import { change, vmPath } from './api.ts';
+import { toast } from './say.ts';
 
 /** Creates an environment as somebody describes it. */
 export async function askForEnvironment(after: () => Promise<void>): Promise<void> {

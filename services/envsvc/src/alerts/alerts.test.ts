@@ -8,7 +8,7 @@ import { startRobot } from '#tests/doubles/robot';
 import { startUpstream } from '#tests/doubles/upstream';
 import { startService } from '#tests/service';
 import { until } from '#tests/support';
-import { startEnvironments, type TestEnvironments } from '../environments.fixture.ts';
+import { HOST, startEnvironments, type TestEnvironments } from '../environments.fixture.ts';
 
 const dataOf = ({ folder }: TestEnvironments, name: string) => path.join(folder, 'services/var/envsvc', name);
 const evaluate = async (service: TestEnvironments, body?: object) =>
@@ -200,4 +200,29 @@ davudov_env_last_release_ok 0
 davudov_env_last_release_timestamp_seconds 1798761600
 `,
   );
+});
+
+test('an environment on another host is asked through its agent, whatever listens on its port here', async (t) => {
+  const host = { ...HOST, id: 'far', executable: true };
+  const service = await startEnvironments(t, { ENV_AGENT_TOKEN: 'a', ENV_HOSTS: JSON.stringify([HOST, host]) });
+  const agent = { 'x-agent-token': 'a' };
+  await service.send('POST', '/env/agent/heartbeat', { hostId: 'far' }, agent);
+  const answer = async (action: string, outcome: object) => {
+    const job = await until(action, async () => (await service.get('/env/agent/jobs?hostId=far', agent)).body.data.job);
+    assert.equal(job.action, action);
+    await service.send('POST', `/env/agent/jobs/${job.id}/result`, outcome, agent);
+  };
+  const { id } = await service.create({ appId: 'pump', hostId: 'far' });
+  const started = service.ask('POST', `/env/vms/${id}/start`);
+  await answer('boot', { ok: true, result: { port: Number(new URL(service.url).port) } });
+  assert.equal((await started).status, 200);
+  const cases: [outcome: object, open: number][] = [
+    [{ ok: false, error: 'health HTTP 503' }, 1],
+    [{ ok: true, result: { status: 200 } }, 0],
+  ];
+  for (const [outcome, open] of cases) {
+    const evaluated = evaluate(service);
+    await answer('health', outcome);
+    assert.equal((await evaluated).open, open);
+  }
 });

@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { BuildRecord } from '#contracts/environment-releases';
 import type { PublicVm } from '#contracts/environments';
-import { copyText, form, goTo, type Reply, toast, type Values, type View } from '#kit';
+import { copyText, form, goTo, type Reply, type Values, type View } from '#kit';
 import { change, errText, vmPath } from '../api.ts';
 import { ensure, reload, renew } from '../loads.ts';
+import { toast } from '../say.ts';
 import { card, head, refreshButton } from '../section.ts';
 import { buildReleaseLog, type ReleaseReply, runningLog } from './log.ts';
 import { type Progress, stepper } from './stepper.ts';
