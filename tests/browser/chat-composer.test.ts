@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import type { TurnRequest } from '#contracts/chat';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, questions, say, status } from './chat-page.ts';
+import { answers, press, questions, say, status } from './chat-page.ts';
 import { startClient, type TestClient } from './client.ts';
 
 const PNG = Buffer.from(
@@ -95,6 +95,27 @@ test('files wait with their message, each with its own, and a reload says which 
   await page.reload();
   await page.getByText('刷新后恢复了 1 条待发送消息，其中 2 个附件没有恢复').waitFor();
   await page.getByText('附件 2 个已丢失').waitFor();
+});
+
+test('a failed turn is tried again with its files, after a reload too', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const turns = turnsOf(page);
+  await page.setInputFiles('#fileInput', [picture, table]);
+  await say(page, '看看', [{ error: 401, times: 2, message: 'invalid api key' }, '看到了']);
+  await status(page).getByText('执行失败').waitFor();
+  await press(page, '.msg-retry');
+  await until('the second try', () => turns.length === 2);
+  await status(page).getByText('执行失败').waitFor();
+  await page.locator('#stop').waitFor({ state: 'hidden' });
+  await page.reload();
+  await press(page, '.msg-retry');
+  await answers(page).last().getByText('看到了').waitFor();
+  const files = turns.map(({ attachments }) => attachments?.map(({ path, kind }) => `${path} ${kind}`));
+  assert.equal(files[0]?.length, 2);
+  assert.deepEqual([files[1], files[2]], [files[0], files[0]]);
+  assert.equal(turns[2]?.message, turns[1]?.message);
+  assert.equal(await page.locator('.msg.user').last().getByAltText('泵房.png').count(), 1);
 });
 
 test('a file that is too large or cannot be stored is named, and the rest goes on', async (t) => {

@@ -21,11 +21,18 @@ export interface PendingAttachment {
   preview: string;
 }
 
+/** A file of a message's once it is in the agent's workspace. The history has its size in words. */
+export type DeliveredFile = Pick<UploadResult, 'name' | 'path' | 'relPath'> & {
+  kind: string;
+  size?: number;
+  sizeLabel?: string;
+};
+
 /** One bubble of the history. Answers that followed one another in one turn make one row. */
 export interface HistoryRow {
   role: 'user' | 'bot';
   text: string;
-  atts: MessageAttachment[];
+  atts: DeliveredFile[];
   arts: ArtifactRecord[];
   status: 'ok' | 'failed' | 'cancelled' | 'running';
   plan: boolean;
@@ -52,7 +59,7 @@ export interface SendPayload {
   /** The message's own files, which only this page has. */
   attach?: PendingAttachment[];
   /** The same once they are in the agent's workspace, where a second try finds them. */
-  uploads?: UploadResult[];
+  uploads?: DeliveredFile[];
   /** The instruction for the model, where it differs from the shown words. */
   prompt?: string;
   goal?: { goalId: string; round?: number };

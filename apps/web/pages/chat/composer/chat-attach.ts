@@ -4,7 +4,7 @@ import type { UploadResult } from '#contracts/uploads';
 import { recogniseText, uploadFile } from '../../data/uploads.ts';
 import { S } from '../chat-state.ts';
 import { $, addMsg, fileToB64, fmtSize } from '../messages/index.ts';
-import type { PendingAttachment } from '../records.ts';
+import type { DeliveredFile, PendingAttachment } from '../records.ts';
 import { ATTACH_TAIL } from './chat-vision.ts';
 
 const FILE_MAX_BYTES = 25 * 1024 ** 2;
@@ -92,7 +92,7 @@ export interface OcrText {
 }
 
 /** The text in the images among the uploads. One without any, or that cannot be read, has no entry. */
-export async function ocrImages(list: UploadResult[], signal?: AbortSignal): Promise<OcrText[]> {
+export async function ocrImages(list: DeliveredFile[], signal?: AbortSignal): Promise<OcrText[]> {
   const found: OcrText[] = [];
   for (const { name, kind, relPath } of list) {
     if (kind !== 'image' || signal?.aborted) continue;
@@ -103,10 +103,11 @@ export async function ocrImages(list: UploadResult[], signal?: AbortSignal): Pro
 }
 
 /** Tells the model what was attached. */
-export function attachPrompt(list: UploadResult[]): string {
+export function attachPrompt(list: DeliveredFile[]): string {
   if (list.length === 0) return '';
   const lines = list.map(
-    ({ name, kind, size, path }, index) => `【附件${index + 1}】${name}（${kind}，${fmtSize(size)}）路径：${path}`,
+    ({ name, kind, size = 0, sizeLabel = fmtSize(size), path }, index) =>
+      `【附件${index + 1}】${name}（${kind}，${sizeLabel}）路径：${path}`,
   );
   return `\n\n${lines.join('\n')}\n${ATTACH_TAIL}`;
 }

@@ -1,7 +1,7 @@
 import { asRecord, isRecord } from '#common/text';
-import type { UploadResult } from '#contracts/uploads';
 import { fileSize, onMessage } from '#kit';
 import { modelSettings } from '../../data/models.ts';
+import type { DeliveredFile } from '../records.ts';
 
 // Pictures reach the model in one of two ways: it looks at them itself, or reads the text that this machine found in them.
 
@@ -77,13 +77,12 @@ export function attachVisionTag(kind: string): string {
   return visionOn ? VISION_TAG : OCR_TAG;
 }
 
-type Upload = Partial<Pick<UploadResult, 'name' | 'kind' | 'size' | 'path' | 'relPath'>>;
-
 /** Tells a model that can look at pictures what was attached. */
-export function visionAttachPrompt(list: Upload[] = [], vision = true): string {
+export function visionAttachPrompt(list: Partial<DeliveredFile>[] = [], vision = true): string {
   if (list.length === 0) return '';
-  const lines = list.map(({ name = '附件', kind = 'file', size, path, relPath }, index) => {
-    const head = `【附件${index + 1}】${name}（${kind}${size ? `，${fileSize(size)}` : ''}）`;
+  const lines = list.map(({ name = '附件', kind = 'file', size, sizeLabel, path, relPath }, index) => {
+    const long = sizeLabel || (size && fileSize(size));
+    const head = `【附件${index + 1}】${name}（${kind}${long ? `，${long}` : ''}）`;
     if (kind !== 'image') return `${head} 路径：${path || relPath || ''}`;
     if (vision && (relPath || path)) return `${head}\n${VISION_HINT_HEAD}${relPath || path}${VISION_HINT_TAIL}`;
     return path ? `${head}\n路径：${path}` : head;

@@ -18,7 +18,7 @@ import {
 } from '../messages/index.ts';
 import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
 import { mountPlanCard, syncPlanComposer } from '../plan/chat-plan.ts';
-import type { HistoryRow } from '../records.ts';
+import type { HistoryRow, SendPayload } from '../records.ts';
 import { mountFromHistory } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
@@ -133,9 +133,11 @@ function rowOf(message: ReplayMessage): HistoryRow {
   return {
     role: user ? 'user' : 'bot',
     text: message.text.trim(),
-    atts: (user?.attachments ?? []).map(({ name, kind, path }) => ({
+    atts: (user?.attachments ?? []).map(({ name, kind, sizeLabel, path }) => ({
       name,
       kind,
+      sizeLabel,
+      path,
       relPath: path.split(/[\\/]/).at(-1) ?? '',
     })),
     arts: (answer?.artifacts ?? []).filter((artifact) => artifact.id),
@@ -188,7 +190,8 @@ function messageOf(rows: HistoryRow[], index: number): HTMLElement {
   const text = replayStateText(row);
   const bubble = newMsg('bot', text, '', [], row.arts, row.at);
   const question = questionOf(rows, index);
-  if (row.status !== 'cancelled' && rows[index + 1]?.text !== question) offerRetry(bubble, question, text);
+  if (row.status !== 'cancelled' && rows[index + 1]?.text !== (question?.text ?? ''))
+    offerRetry(bubble, question, text);
   return bubble;
 }
 
@@ -203,14 +206,25 @@ function replayMetaText({ source, goal }: HistoryRow): string {
   return goal ? `目标第 ${goal.round || 1} 轮` : '';
 }
 
-/** The question of an answer; none for a round whose instruction the history doesn't hold. */
-function questionOf(rows: HistoryRow[], answer: number): string {
+/** The question of an answer, to be asked again; none for a round whose instruction the history doesn't hold. */
+function questionOf(rows: HistoryRow[], answer: number): SendPayload | undefined {
   const question = rows.slice(0, answer).findLast((row) => row.role === 'user');
-  return question && !question.goal && !question.source ? question.text : '';
+  if (!question || question.goal || question.source) return undefined;
+  return {
+    text: question.text,
+    uploads: question.atts.map((file) => ({ ...file, relPath: `uploads/${file.relPath}` })),
+  };
+}
+
+/** The same for the end of the conversation, where a question may stand that the history lacks. */
+export function lastTurn(): SendPayload | undefined {
+  const text = lastQuestion();
+  const stored = questionOf(historyState.merged, historyState.merged.length);
+  return stored?.text === text ? stored : text ? { text } : undefined;
 }
 
 /** The question at the end of the conversation; none for a round whose instruction doesn't show in it. */
-export function lastQuestion(): string {
+function lastQuestion(): string {
   const bubble = [...document.querySelectorAll('#msgs > .msg.user')].at(-1);
   return bubble && !bubble.querySelector('.meta') ? bubble.querySelector('.body')!.textContent : '';
 }
@@ -220,7 +234,7 @@ export function renderCached(entries: ChatCacheEntry[]): void {
   for (const entry of entries) {
     const { role, text, meta, arts } = entry;
     const bubble = addMsg(role === 'user' ? 'user' : 'bot', text, meta, [], arts, 0);
-    if (entry === entries.at(-1) && role !== 'user' && text.startsWith('✗')) offerRetry(bubble, lastQuestion(), text);
+    if (entry === entries.at(-1) && role !== 'user' && text.startsWith('✗')) offerRetry(bubble, lastTurn(), text);
   }
 }
 

@@ -4,7 +4,7 @@ import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } f
 import { historyState, S } from '../chat-state.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
-import { lastQuestion } from './chat-history.ts';
+import { lastTurn } from './chat-history.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
 import { endForgotten } from './forgotten-job.ts';
 import { forgetJob, keptJob } from './kept.ts';
@@ -216,9 +216,9 @@ export async function maybeAttachRunningJob(): Promise<boolean> {
   removeCopy();
   const view = createRunView('attach', job?.startedAt);
   view.jobId = job?.id ?? kept;
-  const question = lastQuestion();
-  if (question) view.sending = { do: 'send', turn: { text: question } };
-  S.lastUserText ||= question;
+  const turn = lastTurn();
+  if (turn) view.sending = { do: 'send', turn };
+  S.lastUserText ||= turn?.text ?? '';
   await attachJob(view);
   return true;
 }

@@ -170,9 +170,8 @@ function showBrokenOff(view: RunView, reason: string): void {
   addButtons(bubble, html`<button type="button" class="msg-resume" @click=${again}>再试一次</button>`);
 }
 
-/** What can be done about a failed turn of which only the text is left. */
-export function offerRetry(bubble: HTMLElement, question: string, failure: string): void {
-  const turn = question ? { text: question } : undefined;
+/** What can be done about a failed turn that only the history, or the browser, still knows. */
+export function offerRetry(bubble: HTMLElement, turn: SendPayload | undefined, failure: string): void {
   const setup = /API Key|密钥/.test(failure) ? setupButton() : nothing;
   addButtons(bubble, html`${retryButton(bubble, turn, '重试这一条')} ${setup}`);
 }

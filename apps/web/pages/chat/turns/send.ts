@@ -1,12 +1,11 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
-import type { UploadResult } from '#contracts/uploads';
 import { failureText, type StreamEnd } from '#kit';
 import { streamTurn } from '../../data/chat.ts';
 import { S, setSession } from '../chat-state.ts';
 import { uploadAttachments } from '../composer/chat-attach.ts';
 import { restoreQuote } from '../composer/chat-quote.ts';
 import { $, addMsg, addNotice, clearAskNotices } from '../messages/index.ts';
-import type { Sending, SendPayload } from '../records.ts';
+import type { DeliveredFile, Sending, SendPayload } from '../records.ts';
 import { enterBusy, leaveBusy, showProgress } from './busy.ts';
 import { remember } from './chat-cache.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
@@ -71,7 +70,7 @@ export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<
 }
 
 /** Brings a message's files to the agent. A second try finds them there. */
-async function upload(turn: SendPayload, signal: AbortSignal): Promise<UploadResult[]> {
+async function upload(turn: SendPayload, signal: AbortSignal): Promise<DeliveredFile[]> {
   if (turn.attach?.length && !turn.uploads) {
     showProgress('正在上传附件…');
     turn.uploads = await uploadAttachments(turn.attach, signal);

@@ -1,13 +1,12 @@
 import type { TurnRequest } from '#contracts/chat';
-import type { UploadResult } from '#contracts/uploads';
 import { S } from '../chat-state.ts';
 import { attachPrompt, ocrImages, ocrPrompt } from '../composer/chat-attach.ts';
 import { skillsPayload } from '../composer/chat-skills.ts';
 import { fetchVisionConfig, setVisionOn, visionAttachPrompt } from '../composer/chat-vision.ts';
-import type { Sending, SendPayload } from '../records.ts';
+import type { DeliveredFile, Sending, SendPayload } from '../records.ts';
 
 /** What the model is told about the files of a message. `again`: they went with an earlier try, whose images were read. */
-export async function describeFiles(list: UploadResult[], again: boolean, signal: AbortSignal): Promise<string> {
+export async function describeFiles(list: DeliveredFile[], again: boolean, signal: AbortSignal): Promise<string> {
   if (list.length === 0) return '';
   if (setVisionOn(await fetchVisionConfig())) return visionAttachPrompt(list);
   return attachPrompt(list) + (again ? '' : ocrPrompt(await ocrImages(list, signal)));
@@ -19,7 +18,7 @@ export function requestOf(sending: Sending, said: SendPayload, files: string): T
   const body: TurnRequest = {
     message: ((prompt?.trim() || text) + files).trim(),
     userText: text,
-    attachments: uploads.map(({ name, kind, size, path }) => ({ name, kind, size, path })),
+    attachments: uploads.map(({ relPath, ...file }) => file),
     sessionId: S.sessionId,
     mode: S.chatMode,
     ...skillsPayload(S.sessionId),
