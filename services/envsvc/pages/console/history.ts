@@ -13,6 +13,7 @@ export function history(nameEnvironment: (id: string) => void, redraw: () => voi
     label: '发布历史',
     key: ({ id }) => id,
     load: { key: 'releases', path: '/env/releases?limit=50', field: 'releases' },
+    hint: '最近 50 条',
     sum: (rows) => `最近 ${rows.length} 条`,
     redraw,
     loaded(rows) {
@@ -49,6 +50,6 @@ export function history(nameEnvironment: (id: string) => void, redraw: () => voi
     enter: () => void ensure('releases'),
     draw: () => html`
       ${head('历史', '发布记录与逐步明细；展开「步骤」可查看每一步的状态、耗时与错误原文', refreshButton('releases'))}
-      ${card({ title: '发布历史', hint: releases.hint || '最近 50 条', content: releases.element })}`,
+      ${card({ title: '发布历史', hint: releases.hint, content: releases.element })}`,
   };
 }

@@ -7,6 +7,8 @@ interface ListOptions<Row> extends Omit<TableOptions<Row>, 'load'> {
   load: { key: LoadKey; path: string; field: string };
   /** Says in a line what they all are. */
   sum: (rows: readonly Row[]) => string;
+  /** What that line says before the first answer. */
+  hint?: string;
   /** Draws the page around it, which shows that line. */
   redraw: () => void;
   /** Told of every answer. */
@@ -19,7 +21,7 @@ export interface List<Row> extends Pick<DataTable<Row>, 'element' | 'rows'> {
 
 /** A table of what one call brings. */
 export function list<Row>({ load, sum, redraw, loaded, ...options }: ListOptions<Row>): List<Row> {
-  let hint = '';
+  let { hint = '加载中…' } = options;
   const table = dataTable<Row>({
     ...options,
     async load(signal) {
