@@ -123,8 +123,12 @@ test('one run brings an installer to the clients and onto the website', async (t
 
   const overwritten = await releases.get(`${address}/1.2.0-rc.1`, { 'x-release-token': 'release-token' });
   assert.equal(overwritten.body.overwrittenBy, '1.2.0-dev.1');
-  const again = await machine.run('-VerifyOnly');
-  assert.deepEqual([again.code, (await machine.run('-VerifyOnly', '-Version', '1.1.0')).code], [0, 1]);
+  const more: [args: string[], code: number][] = [
+    [['-VerifyOnly'], 0],
+    [['-VerifyOnly', '-Version', '1.1.0'], 1],
+    [['-Version', '1.2.0', '-SkipPublish', '-SkipSite'], 0],
+  ];
+  for (const [args, expected] of more) assert.equal((await machine.run(...args)).code, expected, args.join(' '));
 });
 
 test('a run that can’t end well doesn’t begin', async (t) => {

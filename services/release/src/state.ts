@@ -108,6 +108,14 @@ export function validateSubmit(record: Partial<ClientRelease> | null | undefined
   ]);
 }
 
+/** Asked of a line before another build of it goes to the reviewers. */
+export function validateLine(line: string, releases: Known): Objection[] {
+  return objections([
+    [releases.some(({ version }) => version === line), 'target_exists', `正式版 ${line} 已存在，不能重复提交`],
+    [lineReleased(line, releases), 'line_already_released', `${line} 已发布，修复请升版本线`],
+  ]);
+}
+
 export interface Approval {
   rec: Partial<ClientRelease> | null | undefined;
   /** What the reviewer says of each gate, by its id. */

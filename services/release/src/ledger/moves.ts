@@ -65,6 +65,7 @@ async function shareArtifacts(root: string, record: ClientRelease, next: ClientR
   const [from, to] = [artifactDir(root, record.version), artifactDir(root, next.version)];
   const installer = path.join(from, record.file);
   if (!fs.existsSync(installer)) throw new Error(`${installer} is missing`);
+  fs.rmSync(to, { recursive: true, force: true }); // what a crash may have left under a number that nobody has
   fs.mkdirSync(to, { recursive: true });
   for (const name of fs.readdirSync(from)) {
     await share(path.join(from, name), path.join(to, name === record.file ? next.file : name));
@@ -73,7 +74,6 @@ async function shareArtifacts(root: string, record: ClientRelease, next: ClientR
 
 /** A second name for the same bytes; a copy on a disk that knows no such thing. */
 async function share(from: string, to: string): Promise<void> {
-  fs.rmSync(to, { recursive: true, force: true });
   await fs.promises.link(from, to).catch(() => fs.promises.cp(from, to, { recursive: true }));
 }
 

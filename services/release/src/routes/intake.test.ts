@@ -40,6 +40,7 @@ test('an upload is checked before and after it arrives, and leaves nothing behin
     ['0.6.0-dev.2', MZ, name('setup.ZIP'), 400, 'not_a_windows_executable'],
     ['0.6.0-dev.2', MZ, { 'x-release-signature': service.sign('ab'.repeat(32)) }, 400, 'signature_invalid'],
     ['0.6.0-dev.2', MZ, { 'x-release-meta': btoa('{"changelog":[null]}') }, 400, 'bad_request'],
+    ['0.6.0-dev.2', MZ, { 'x-release-meta': btoa('{"minFrom":"0.5"}') }, 400, 'bad_request'],
   ];
   for (const [version, body, headers, status, error] of cases) {
     const reply = await service.upload(version, body, { headers });

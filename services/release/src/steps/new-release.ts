@@ -2,7 +2,7 @@ import type { KeyObject } from 'node:crypto';
 import { asRecord, isRecord, parseJson, Refusal, textOf } from '#common';
 import type { ClientRelease, ReleaseChange, ReleaseReview } from '#contracts/releases';
 import { verifyDigest } from '../sign.ts';
-import { baseVersion } from '../store.ts';
+import { baseVersion, isValidVersion } from '../store.ts';
 
 /** What people say about a build. */
 export type Details = Pick<
@@ -14,6 +14,9 @@ export type Details = Pick<
 };
 
 export function readDetails(given: Record<string, unknown>): Details {
+  const minFrom = textOf(given.minFrom) || '0.0.0';
+  // Clients that can't read it would take the whole answer for damaged, and none would update any more.
+  if (!isValidVersion(minFrom)) throw new Refusal('bad_request', `minFrom 不是版本号：${minFrom}`);
   return {
     actor: textOf(given.actor),
     signedBy: textOf(given.signedBy),
@@ -22,7 +25,7 @@ export function readDetails(given: Record<string, unknown>): Details {
     build: asRecord(given.build),
     requirements: asRecord(given.requirements),
     mandatory: Boolean(given.mandatory),
-    minFrom: textOf(given.minFrom) || '0.0.0',
+    minFrom,
   };
 }
 
@@ -58,7 +61,7 @@ export function checkSignature(
 type Installer = Signature &
   Pick<ClientRelease, 'version' | 'platform' | 'storage' | 'file' | 'originalName' | 'size' | 'sha256'>;
 
-const NO_REVIEW: ReleaseReview = {
+export const NO_REVIEW: ReleaseReview = {
   submittedAt: null,
   submittedBy: null,
   gates: {},

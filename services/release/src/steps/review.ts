@@ -1,8 +1,9 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { ClientRelease } from '#contracts/releases';
-import { GATE_IDS, lineReleased, nextVersionFor, validateApprove, validateSubmit } from '../state.ts';
+import { GATE_IDS, nextVersionFor, validateApprove, validateLine, validateSubmit } from '../state.ts';
 import { appendAudit, baseVersion, changeLedger, listReleases, renameRelease, writeRelease } from '../store.ts';
 import { existing, refuseFor } from './checks.ts';
+import { NO_REVIEW } from './new-release.ts';
 
 /** Gives a development build to the reviewers, as the next candidate of its line. */
 export function submitRelease(root: string, version: string, actor: string): Promise<ClientRelease> {
@@ -11,23 +12,9 @@ export function submitRelease(root: string, version: string, actor: string): Pro
     refuseFor(validateSubmit(build));
     const releases = await listReleases(root);
     const line = baseVersion(version);
-    const taken = releases.some((one) => one.version === line);
-    refuseFor([
-      ...(taken ? [{ code: 'target_exists', message: `正式版 ${line} 已存在，不能重复提交` }] : []),
-      ...(lineReleased(line, releases)
-        ? [{ code: 'line_already_released', message: `${line} 已发布，修复请升版本线` }]
-        : []),
-    ]);
+    refuseFor(validateLine(line, releases));
     const to = nextVersionFor(line, releases, 'rc');
-    const review: ClientRelease['review'] = {
-      submittedAt: new Date().toISOString(),
-      submittedBy: actor,
-      gates: {},
-      decision: null,
-      reviewer: null,
-      comment: null,
-      reviewedAt: null,
-    };
+    const review = { ...NO_REVIEW, submittedAt: new Date().toISOString(), submittedBy: actor };
     const event = { action: 'submit', from: version, to, actor };
     const candidate = await renameRelease(root, build, to, { status: 'review', review }, event);
     await appendAudit(root, { action: 'submit', version: to, actor });
