@@ -55,7 +55,8 @@ async function approve(page: Page, candidate: string, reviewer: string): Promise
 test('a release manager brings a build to the public, and takes it back', async (t) => {
   const releases = await startReleases(t, { RELEASE_ADMIN_PASSWORD: 'pw' });
   await releases.publish('0.5.0', MZ);
-  const page = await openPage(t, `${releases.url}/release/console/`);
+  // An address without encryption, as inside a station: the browser then has no digests.
+  const page = await openPage(t, `${releases.url.replace('127.0.0.1', 'desk.example')}/release/console/`);
   assert.equal(await page.title(), 'Tarnello 客户端版本发布台（内部）');
   await says(page, 'dev · 当前 0.5.0');
   await page.getByLabel('密码').fill('no');

@@ -85,7 +85,8 @@ async function showDigest(file: File, say: (text: string) => void): Promise<void
     if (!crypto.subtle) return;
     say('正在计算 sha256…');
     const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer());
-    say(`sha256 ${new Uint8Array(digest).toHex().slice(0, 16)}… 上传中`);
+    const digits = Array.from(new Uint8Array(digest, 0, 8), (byte) => byte.toString(16).padStart(2, '0'));
+    say(`sha256 ${digits.join('')}… 上传中`);
   } catch {
     say('');
   }
@@ -108,7 +109,8 @@ function metaOf({ notes, changelog, commit }: { notes: string; changelog: string
       builder: 'packaging/build-win',
     },
   };
-  return new TextEncoder().encode(JSON.stringify(meta)).toBase64();
+  const bytes = new TextEncoder().encode(JSON.stringify(meta));
+  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
 }
 
 /** `feat: 新增入口` has a type; any other line is all text. */
