@@ -12,6 +12,7 @@ test('only changes of environments may take minutes', () => {
     ['POST /market/api/v1/center/my-envs/1/start', true],
     ['POST /market/api/v1/center/my-env-requests', false],
     ['POST /market/api/v1/apps/pump/release', true],
+    ['POST /market/api/v1/apps/pump/release/rollback', true],
     ['GET /market/api/v1/apps/pump/release', false],
     ['POST /env/admin/api/env-requests/1/approve', true],
     ['POST /env/admin/api/env-requests/1/reject', false],

@@ -7,7 +7,7 @@ export const ENVIRONMENT_WORK_MS = { page: 630_000, client: 615_000, server: 600
 const WORK = [
   /^\/env\/(vms|release-plan)(\/|$)/,
   /^\/market\/api\/v1\/center\/my-envs(\/|$)/,
-  /^\/market\/api\/v1\/apps\/[^/]+\/(release|rollback|review-env\/rebuild)$/,
+  /^\/market\/api\/v1\/apps\/[^/]+\/(release(\/rollback)?|review-env\/rebuild)$/,
   /^\/(env\/admin\/api|market\/api\/v1)\/env-requests\/[^/]+\/approve$/,
 ];
 

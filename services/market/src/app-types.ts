@@ -40,6 +40,11 @@ export function typeInfo(type: string | undefined): { label: string; platform: s
   return TYPE_INFO[type && Object.hasOwn(TYPE_INFO, type) ? (type as ManifestType) : 'web'];
 }
 
+/** An app that is only a link: it has no package, and nothing of it runs here. */
+export function isExternal({ type }: { type: string }): boolean {
+  return type === 'external';
+}
+
 export function nativeExtensions(type: string): readonly string[] {
   return Object.hasOwn(NATIVE_EXTS, type) ? NATIVE_EXTS[type]! : [];
 }

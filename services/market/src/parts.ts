@@ -6,6 +6,8 @@ import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-chec
 import { createDelivery, type Delivery } from './delivery.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
 import { createIdentities, type Identities } from './identities.ts';
+import { createFollowing, type Following } from './listings/reconcile.ts';
+import { createDeployment, type Deployment } from './release/deployment.ts';
 import type { Settings } from './settings.ts';
 import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
 import { loadSigning, type Signing } from './signing/signing.ts';
@@ -22,6 +24,9 @@ export interface Parts {
   backOffice: BackOfficeIdentities;
   dataChannel: DataChannel;
   environments: EnvironmentClient;
+  deployment: Deployment;
+  /** Lets what is online follow production. */
+  following: Following;
   /** Whether the data keys that apps name are good. */
   keyChecks: DataKeyChecks;
   appKeys: AppKeyIssuing;
@@ -31,6 +36,7 @@ export interface Parts {
 /** Throws when a key file that the settings name can't be used. */
 export function createParts(settings: Settings): Parts {
   const identities = createIdentities(settings);
+  const environments = createEnvironmentClient(settings.env);
   const dataChannel = createDataChannel(settings.data);
   const keyChecks = createDataKeyChecks(dataChannel);
   const appKeys = createAppKeyIssuing(settings.dataRoot, dataChannel);
@@ -42,7 +48,9 @@ export function createParts(settings: Settings): Parts {
     delivery: createDelivery(settings),
     backOffice: createBackOfficeIdentities(settings, identities),
     dataChannel,
-    environments: createEnvironmentClient(settings.env),
+    environments,
+    deployment: createDeployment(settings, environments),
+    following: createFollowing(settings, environments),
     keyChecks,
     appKeys,
     requestDecisions: createRequestDecisions(settings.dataRoot, { dataChannel, keyChecks, appKeys }),

@@ -17,7 +17,7 @@ export interface EnvironmentReply<T> {
    * answers who accepts the market, or `env_bad_payload` for a reply that can't be read.
    */
   reason: string;
-  /** The same in words, where there are any. */
+  /** What the service said to it, or how the line failed. */
   message: string;
   /** The service may still be at it, and have done it by now. */
   timedOut: boolean;
@@ -55,9 +55,8 @@ export function createEnvironmentClient({ base, token }: Upstream): EnvironmentC
     const { ok, status } = reply;
     if (ok && reply.json === undefined) return { ...none('env_bad_payload', '环境服务的回复无法识别'), status };
     const data = ('data' in json ? json.data : ok ? reply.json : null) as T | null;
-    if (ok) return { ok, status, data, reason: '', message: '', timedOut: false };
     const message = redact(textOf(json.message));
-    return { ok, status, data, reason: reason || 'env_unreachable', message, timedOut: false };
+    return { ok, status, data, reason: ok ? '' : reason || 'env_unreachable', message, timedOut: false };
   }
 
   return {

@@ -16,6 +16,7 @@ import { dataServiceRoutes } from './data-service.ts';
 import { developerRoutes } from './developers.ts';
 import { developerAdminRoutes } from './developers-admin.ts';
 import { pageRoutes } from './pages.ts';
+import { releaseRoutes } from './releases.ts';
 
 /** The first route that fits takes a request, so what has a name of its own stands before what takes any. */
 export function allRoutes(parts: Parts): RouteSpec[] {
@@ -36,6 +37,7 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     appKeyRequestRoutes,
     appDataRoutes,
     dataServiceRoutes,
+    releaseRoutes,
   ];
   return features.flatMap((routesOf) => routesOf(parts));
 }
