@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import { cutPoints } from '#common/text';
 import type { ReleaseStatus, ReviewGate } from '#contracts/releases';
 import { dataTable, dayAndTime, orDash, statTiles, tabs, type View, whileBusy } from '#kit';
 import { formatBytes } from '../../src/landing/texts.ts';
@@ -127,7 +128,7 @@ function figures(all: readonly Release[]) {
 function nameOf({ version, notes = '', overwrittenBy }: Release): TemplateResult {
   return html`
     <strong>${version}</strong>
-    <div class="hint">${notes.slice(0, NOTES_SHOWN)}</div>
+    <div class="hint">${cutPoints(notes, NOTES_SHOWN)}</div>
     ${overwrittenBy ? html`<div class="fault">安装包已被 ${overwrittenBy} 覆盖，不能发布</div>` : nothing}`;
 }
 
