@@ -1,9 +1,12 @@
-import { cutPoints, describeError, fetchJson, textOf } from '#common';
+import { cutPoints, describeError, textOf, transfer } from '#common';
 import type { AgentHeartbeat, AgentJob, AgentJobResult, HostAdapter } from '#contracts/environment-agents';
 import { runJob } from './jobs.ts';
 import type { Settings } from './settings.ts';
 
 export const VERSION = '0.1.0';
+
+/** A job may bring a package over a slow line: only silence counts. */
+const SILENCE_MS = 30_000;
 
 /** Reports that this machine is alive, and takes the service's jobs for it. Nobody has to reach the machine for that. */
 export async function startAgent(settings: Settings, driver: HostAdapter): Promise<void> {
@@ -12,10 +15,10 @@ export async function startAgent(settings: Settings, driver: HostAdapter): Promi
   /** Gives the data of the reply. */
   async function ask(path: string, body?: AgentHeartbeat | AgentJobResult) {
     const headers = { 'content-type': 'application/json', 'x-agent-token': token };
-    const reply = await fetchJson(base + path, { headers, body });
-    if (reply.ok && !reply.error) return reply.json?.data;
-    const message = reply.detail || textOf(reply.json?.message) || cutPoints(reply.text, 120);
-    throw new Error(reply.status ? `${path} HTTP ${reply.status} ${message}` : message);
+    const reply = await transfer(base + path, { headers, body, silenceMs: SILENCE_MS });
+    if (reply.ok) return reply.json?.data;
+    if (reply.error) throw new Error(reply.detail || reply.error);
+    throw new Error(`${path} HTTP ${reply.status} ${textOf(reply.json?.message) || cutPoints(reply.text, 120)}`);
   }
 
   const heartbeat = () =>
