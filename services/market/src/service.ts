@@ -13,6 +13,11 @@ export function createMarket(settings: Settings): Service & { parts: Parts } {
     routes: allRoutes(parts),
     envelope: marketForm(settings.corsOrigin),
     statuses: STATUSES,
+    server: { maxHeaderSize: MOST_HEADERS, requestTimeout: LONGEST_UPLOAD_MS },
   });
   return { ...service, parts };
 }
+
+/** The client's installers pass through here, their notes in a header, perhaps over a slow line. */
+const MOST_HEADERS = 64 << 10;
+const LONGEST_UPLOAD_MS = 6 * 3_600_000;
