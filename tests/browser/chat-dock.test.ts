@@ -121,8 +121,14 @@ test('the session’s files are listed, opened and forgotten, and none is delete
   assert.deepEqual(await page.locator('.art-card .art-name').allInnerTexts(), ['水泵<b>.md']);
 
   await button('清理记录').click();
-  await page.route('**/artifacts', (route) => route.abort());
+  const held = Promise.withResolvers<void>();
+  await page.route('**/artifacts', (route) => held.promise.then(() => route.abort()));
   await dialog.getByRole('button', { name: '确认清理' }).click();
+  await dialog.getByText('正在清理…').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  assert.equal(await dialog.isVisible(), true, 'what is under way is not left');
+  held.resolve();
   await dialog.getByText('网关不可达，清理失败（可以重试）').waitFor();
   await page.unroute('**/artifacts');
   await dialog.getByRole('button', { name: '确认清理' }).click();

@@ -79,3 +79,44 @@ test('what a turn changed is compared line by line, with the way back to where o
   await page.evaluate(`DavudovDiff.openDiff()`);
   await diff.getByText('改动快照从 0.9.2 开始记录').waitFor();
 });
+
+test('a picture that was sent is seen whole, copied and saved', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const buffer = Buffer.from(await page.evaluate<string>(DRAW_JPEG), 'base64');
+  await page.setInputFiles('#fileInput', { name: '泵房.jpg', mimeType: 'image/jpeg', buffer });
+  await say(page, '看看这张', '好');
+  await status(page).getByText('已完成').waitFor();
+  await page.locator('.att-image').click();
+  const viewer = page.getByRole('dialog', { name: '泵房.jpg' });
+  const picture = viewer.getByRole('img');
+  const box = await picture.boundingBox();
+  assert.ok(box && box.width > 300, 'as large as it is');
+
+  await viewer.getByRole('button', { name: '复制图片' }).click();
+  await page.getByText('图片已复制到剪贴板').waitFor();
+  const types = 'navigator.clipboard.read().then(([item]) => item.types.join())';
+  assert.equal(await page.evaluate<string>(types), 'image/png');
+  await viewer.getByRole('button', { name: '在文件夹显示' }).click();
+  await page.getByText('仅桌面客户端支持「在文件夹显示」').waitFor();
+  const saved = page.waitForEvent('download');
+  await picture.click({ button: 'right' });
+  await viewer.getByRole('menu').getByText('另存为…').click();
+  assert.match((await saved).suggestedFilename(), /\.jpg$/);
+
+  await picture.click({ button: 'right' });
+  await page.keyboard.press('Escape');
+  await viewer.getByRole('menu').waitFor({ state: 'detached' });
+  assert.equal(await viewer.isVisible(), true, 'one press closes one thing');
+  await page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
+});
+
+/** A picture as a camera sends it, in base64. */
+const DRAW_JPEG = `(async () => {
+  const canvas = new OffscreenCanvas(400, 300);
+  canvas.getContext('2d').fillRect(0, 0, 200, 300);
+  const picture = await canvas.convertToBlob({ type: 'image/jpeg' });
+  return btoa(String.fromCharCode(...new Uint8Array(await picture.arrayBuffer())));
+})()`;

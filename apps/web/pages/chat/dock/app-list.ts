@@ -20,6 +20,7 @@ let changes = 0;
 let statusAsk = 0;
 let statusOf = '';
 const newestRevisions = latest();
+let asksRevisions = false;
 
 export function onApps(heard: Listener): void {
   listener = heard;
@@ -69,10 +70,9 @@ export function showApp(app: AppListItem): void {
   if (name !== dock.name)
     Object.assign(dock, { name, status: undefined, revisions: [], supportsRevs: true, latest: -1 });
   Object.assign(dock, { app, adopted: adopted ?? null });
-  if (latestRev !== dock.latest) {
-    Object.assign(dock, { latest: latestRev || 0, rev: latestRev || 0 });
-    void loadRevisions();
-  }
+  const isNews = latestRev !== dock.latest;
+  if (isNews) Object.assign(dock, { latest: latestRev || 0, rev: latestRev || 0 });
+  if (isNews || (!dock.supportsRevs && !asksRevisions)) void loadRevisions();
   void loadAppStatus();
 }
 
@@ -87,13 +87,15 @@ export function clearApp(): void {
 async function loadRevisions(): Promise<void> {
   const { name } = dock;
   const signal = newestRevisions();
-  dock.awaitsRevision = dock.rev === 0;
+  asksRevisions = true;
+  dock.awaitsRevision = dock.rev === 0 && dock.supportsRevs;
   // This look gives an old app its first revision, which is no new work.
   const isFirst = old.has(name) && baseline?.get(name) === 0;
   if (isFirst) baseline?.set(name, 1);
   const reply = await appRevisions(name);
   if (isFirst && !reply.data?.latest) baseline?.set(name, 0);
   if (signal.aborted) return;
+  asksRevisions = false;
   dock.awaitsRevision = false;
   dock.supportsRevs = reply.ok;
   dock.revisions = (reply.ok && reply.data?.revisions) || [];

@@ -51,12 +51,14 @@ function appPane(): TemplateResult {
     ${adoption && adoption.name === app?.name ? adoption.element : nothing}`;
 }
 
-/** The tab says how far the app has come. */
+/** The tab says how far the app has come: what the gateway's list knows of it until the market's word is there. */
 function showState(): void {
-  const { app, status } = dock;
+  const { app, status, adopted } = dock;
   if (!app) setBadge('app', { text: '无应用', title: '本会话还没有生成应用', look: 'empty' });
-  else if (status) {
-    const { key, text, title } = appStateInfo(status.state, { version: status.local?.adopted?.version });
+  else {
+    const state = status?.state ?? (adopted ? 'adopted' : 'draft');
+    const version = status ? status.local?.adopted?.version : adopted?.version;
+    const { key, text, title } = appStateInfo(state, { version });
     setBadge('app', { text, title, look: key });
   }
 }
