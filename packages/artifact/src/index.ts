@@ -1,4 +1,5 @@
 export * from './sign.ts';
 export * from './unpack.ts';
 export * from './zip.ts';
+export * from './zip-file.ts';
 export * from './zip-write.ts';
