@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import path from 'node:path';
+import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
 const TYPES: Record<string, string> = {
@@ -53,6 +54,15 @@ export function requestedRange(
   return start >= size || start > end ? 'unsatisfiable' : { start, end };
 }
 
+/** Bytes that can be sent in part. */
+export interface Content {
+  size: number;
+  /** Changes whenever the bytes do. */
+  etag: string;
+  /** From byte `start` up to and including `end`. */
+  stream(range: { start: number; end: number }): Readable;
+}
+
 /** Sends a regular file with ranges, HEAD and "not modified". False when there is no such file; nothing is written then. */
 export async function sendFile(
   req: IncomingMessage,
@@ -65,31 +75,46 @@ export async function sendFile(
   try {
     const stat = await handle.stat();
     if (!stat.isFile()) return false;
-    const etag = `"${stat.size.toString(36)}-${Math.round(stat.mtimeMs).toString(36)}"`;
-    const common = { 'content-type': contentType(file), 'accept-ranges': 'bytes', etag, ...headers };
-    if (req.headers['if-none-match'] === etag) {
-      res.writeHead(304, common).end();
-      return true;
-    }
-    const changed = (req.headers['if-range'] ?? etag) !== etag; // the rest of a new file does not fit an old beginning
-    const range = changed ? null : requestedRange(req.headers.range, stat.size);
-    if (range === 'unsatisfiable') {
-      res.writeHead(416, { ...common, 'content-range': `bytes */${stat.size}` }).end();
-      return true;
-    }
-    const { start, end } = range ?? { start: 0, end: stat.size - 1 };
-    res.writeHead(range ? 206 : 200, {
-      ...common,
-      'content-length': Math.max(0, end - start + 1),
-      ...(range ? { 'content-range': `bytes ${start}-${end}/${stat.size}` } : {}),
-    });
-    if (req.method === 'HEAD' || end < start) {
-      res.end();
-      return true;
-    }
-    await pipeline(handle.createReadStream({ start, end, autoClose: false }), res).catch(() => {}); // the reader left
+    const content: Content = {
+      size: stat.size,
+      etag: etagOf(stat),
+      stream: (range) => handle.createReadStream({ ...range, autoClose: false }),
+    };
+    await sendContent(req, res, content, { 'content-type': contentType(file), ...headers });
     return true;
   } finally {
     await handle.close();
   }
+}
+
+export function etagOf({ size, mtimeMs }: { size: number; mtimeMs: number }): string {
+  return `"${size.toString(36)}-${Math.round(mtimeMs).toString(36)}"`;
+}
+
+/** The same for what isn't a file of its own, such as an entry of an archive. Settles once the reply is over. */
+export async function sendContent(
+  req: IncomingMessage,
+  res: ServerResponse,
+  { size, etag, stream }: Content,
+  headers: OutgoingHttpHeaders,
+): Promise<void> {
+  const common = { 'accept-ranges': 'bytes', etag, ...headers };
+  if (req.headers['if-none-match'] === etag) {
+    res.writeHead(304, common).end();
+    return;
+  }
+  const changed = (req.headers['if-range'] ?? etag) !== etag; // the rest of a new file does not fit an old beginning
+  const range = changed ? null : requestedRange(req.headers.range, size);
+  if (range === 'unsatisfiable') {
+    res.writeHead(416, { ...common, 'content-range': `bytes */${size}` }).end();
+    return;
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  res.writeHead(range ? 206 : 200, {
+    ...common,
+    'content-length': Math.max(0, end - start + 1),
+    ...(range ? { 'content-range': `bytes ${start}-${end}/${size}` } : {}),
+  });
+  if (req.method === 'HEAD' || end < start) res.end();
+  else await pipeline(stream({ start, end }), res).catch(() => {}); // the reader left, or the reply breaks off
 }
