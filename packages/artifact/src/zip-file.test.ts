@@ -38,14 +38,15 @@ test('entries are read from the disk, whole and in part', async (t) => {
   ]);
   for (const archive of [stored, deflated(text)]) {
     const zip = await open(t, archive);
-    assert.equal(zip.sizeOf('a.txt'), text.length);
+    const { size, stream } = await zip.entry('a.txt');
+    assert.equal(size, text.length);
     assert.deepEqual(await zip.read('a.txt', text.length), text);
     for (const [start, end] of [
       [0, 0],
       [70_000, 140_000],
       [text.length - 1, text.length - 1],
     ] as const) {
-      const part = Buffer.concat(await zip.stream('a.txt', { start, end }).toArray());
+      const part = Buffer.concat(await stream({ start, end }).toArray());
       assert.deepEqual(part, text.subarray(start, end + 1));
     }
     await assert.rejects(zip.read('a.txt', 10), { message: 'zip_entry_too_large:a.txt' });
@@ -59,7 +60,7 @@ test('entries are read from the disk, whole and in part', async (t) => {
 test('an entry that holds something else than it says fails', async (t) => {
   for (const size of [text.length - 1, text.length + 1, 0xfffffffe]) {
     const zip = await open(t, deflated(text, size));
-    await assert.rejects(zip.stream('a.txt').toArray(), { message: 'zip_bad_entry' });
+    await assert.rejects(zip.read('a.txt', 0xffffffff), { message: 'zip_bad_entry' });
   }
   await assert.rejects(open(t, Buffer.from('no archive')), { message: 'zip_no_eocd' });
   await assert.rejects(open(t, deflated(text).subarray(9)), /zip_bad/);

@@ -15,15 +15,22 @@ export interface ZipFile {
   /** In the order of the central directory, each once. */
   names: string[];
   has(name: string): boolean;
-  /** Bytes that an entry unpacks to. One that holds more or fewer fails while it is read. */
-  sizeOf(name: string): number;
-  /** An entry piece by piece, from its byte `start` up to and including `end`. */
-  stream(name: string, range?: { start: number; end: number }): Readable;
+  /** Fails on one that can't be unpacked. */
+  entry(name: string): Promise<ZipFileEntry>;
   /** An entry as a whole; one that holds more than `maxBytes` fails before any of it is unpacked. */
   read(name: string, maxBytes: number): Promise<Buffer>;
   /** Streams end with it. */
   close(): Promise<void>;
 }
+
+export interface ZipFileEntry {
+  /** Unpacked. An entry that holds more or fewer bytes than it says fails while it is read. */
+  size: number;
+  /** Piece by piece, from byte `start` up to and including `end`. */
+  stream(range?: { start: number; end: number }): Readable;
+}
+
+type Range = { start: number; end: number };
 
 const LARGEST_DIRECTORY = 32 << 20;
 
@@ -37,26 +44,35 @@ export async function openZipFile(file: string): Promise<ZipFile> {
   }
 }
 
-function zipFile(handle: fs.promises.FileHandle, entries: Map<string, ZipItem>): ZipFile {
-  function entryOf(name: string): ZipItem {
-    const entry = entries.get(name);
-    if (!entry) throw new Error(`zip_no_entry:${name}`);
-    return entry;
+function zipFile(handle: fs.promises.FileHandle, items: Map<string, ZipItem>): ZipFile {
+  async function entry(name: string): Promise<ZipFileEntry> {
+    const item = items.get(name);
+    if (!item) throw new Error(`zip_no_entry:${name}`);
+    const { method, size, packedSize, headerAt } = item;
+    if (method !== 0 && method !== 8) throw new Error(`zip_unsupported_method:${method}`);
+    if (method === 0 ? size !== packedSize : packedSize === 0) throw new Error('zip_bad_entry');
+    const at = dataStart(item, await bytesAt(handle, headerAt, LOCAL_HEADER_BYTES));
+    const stored = (start: number, end: number) =>
+      handle.createReadStream({ start: at + start, end: at + end, autoClose: false });
+    const unpacked = ({ start, end }: Range) =>
+      method === 0
+        ? whole(stored(start, end), end - start + 1)
+        : part(whole(inflated(stored(0, packedSize - 1)), size), { start, end });
+    return {
+      size,
+      stream: (range = { start: 0, end: size - 1 }) =>
+        Readable.from(range.end < range.start ? [] : unpacked(range), { objectMode: false }),
+    };
   }
 
-  const stream: ZipFile['stream'] = (name, range) => {
-    const entry = entryOf(name);
-    return Readable.from(bytesOf(handle, entry, range ?? { start: 0, end: entry.size - 1 }), { objectMode: false });
-  };
-
   return {
-    names: [...entries.keys()],
-    has: (name) => entries.has(name),
-    sizeOf: (name) => entryOf(name).size,
-    stream,
+    names: [...items.keys()],
+    has: (name) => items.has(name),
+    entry,
     async read(name, maxBytes) {
-      if (entryOf(name).size > maxBytes) throw new Error(`zip_entry_too_large:${name}`);
-      return Buffer.concat(await stream(name).toArray());
+      const { size, stream } = await entry(name);
+      if (size > maxBytes) throw new Error(`zip_entry_too_large:${name}`);
+      return Buffer.concat(await stream().toArray());
     },
     close: () => handle.close(),
   };
@@ -75,22 +91,6 @@ async function bytesAt(handle: fs.promises.FileHandle, position: number, length:
   return buffer.subarray(0, bytesRead);
 }
 
-async function* bytesOf(
-  handle: fs.promises.FileHandle,
-  entry: ZipItem,
-  { start, end }: { start: number; end: number },
-): AsyncGenerator<Buffer> {
-  const { method, size, packedSize, headerAt } = entry;
-  if (method !== 0 && method !== 8) throw new Error(`zip_unsupported_method:${method}`);
-  if (method === 0 ? size !== packedSize : packedSize === 0) throw new Error('zip_bad_entry');
-  const at = dataStart(entry, await bytesAt(handle, headerAt, LOCAL_HEADER_BYTES));
-  if (end < start) return;
-  const between = (first: number, last: number) =>
-    handle.createReadStream({ start: at + first, end: at + last, autoClose: false });
-  if (method === 0) yield* whole(between(start, end), end - start + 1);
-  else yield* part(whole(inflated(between(0, packedSize - 1)), size), start, end);
-}
-
 function inflated(packed: Readable): Readable {
   return pipeline(packed, createInflateRaw(), () => {}); // its reader hears of a fault
 }
@@ -106,7 +106,7 @@ async function* whole(pieces: Readable, size: number): AsyncGenerator<Buffer> {
   if (left !== 0) throw new Error('zip_bad_entry');
 }
 
-async function* part(pieces: AsyncIterable<Buffer>, start: number, end: number): AsyncGenerator<Buffer> {
+async function* part(pieces: AsyncIterable<Buffer>, { start, end }: Range): AsyncGenerator<Buffer> {
   let at = 0;
   for await (const piece of pieces) {
     const wanted = piece.subarray(Math.max(0, start - at), end + 1 - at);
