@@ -97,6 +97,20 @@ test('files wait with their message, each with its own, and a reload says which 
   await page.getByText('附件 2 个已丢失').waitFor();
 });
 
+test('a message can be stopped while its files are still on their way', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await page.route('**/upload', () => {}, { times: 1 }); // never answers
+  await page.setInputFiles('#fileInput', table);
+  await say(page, '看看', '好');
+  await page.getByText('正在上传附件…').waitFor();
+  await page.click('#stop');
+  await status(page).getByText('已停止').waitFor();
+  await say(page, '接着', '好的');
+  await answers(page).getByText('好的').waitFor();
+  assert.equal(client.model.requests.length, 1);
+});
+
 test('a failed turn is tried again with its files, after a reload too', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
@@ -216,10 +230,14 @@ test('a quote and the session’s skills go with the message', async (t) => {
     ],
   );
 
-  await page.locator('.msg.user .msg-quote').last().press('Enter');
+  await page.evaluate(`localStorage.setItem('davudov.skills.' + localStorage.getItem('davudov.session'), '["gone"]')`);
+  await say(page, '带上技能', '好');
+  await page.locator('.msg-notice', { hasText: '再点「恢复模式默认」' }).waitFor();
+
+  await page.locator('.msg.user .msg-quote').nth(1).press('Enter');
   await client.gateway.kill();
   await say(page, '还在吗');
-  await page.getByText('连接中断').waitFor();
+  await page.getByText('连接中断：网关不可达').waitFor();
   assert.match(await bar.innerText(), /引用：哪两台/, 'the message never left');
   await page.click('#quoteClose');
   assert.equal(await bar.isVisible(), false);
