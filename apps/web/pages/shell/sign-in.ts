@@ -1,6 +1,6 @@
 import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
-import { $, desktopBridge, t } from '../client/index.ts';
+import { $, openOutside, t } from '../client/index.ts';
 import { signOut } from '../data/accounts.ts';
 import { gateway } from '../data/gateway.ts';
 import { serviceSettings } from '../data/services.ts';
@@ -64,10 +64,7 @@ export async function openMarketConsole(): Promise<void> {
   if (!services.ok) return toast(t('本地服务未响应'));
   const base = withoutSlash(services.data.center.base);
   if (!base) return toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
-  const address = new URL(`${base}/market/console/`, location.href).href;
-  const bridge = desktopBridge();
-  if (!bridge?.openExternal) window.open(address, '_blank', 'noopener,noreferrer');
-  else bridge.openExternal(address).catch((error) => console.warn('[shell] 打开应用市场后台失败', error));
+  openOutside(new URL(`${base}/market/console/`, location.href).href);
 }
 
 /** Empty when no market is known: then the page server may still forward to one. */

@@ -1,6 +1,7 @@
 import type { AppListItem } from '#contracts/apps';
 import { actionDialog, dialog, failureText } from '#kit';
 import { deleteApp, renameApp } from '../../data/apps.ts';
+import { refocus } from '../messages/index.ts';
 import { appsChanged, clearApp, poll } from './app-list.ts';
 import { displayName, dock } from './dock-state.ts';
 
@@ -47,6 +48,7 @@ export function deleteDialog(app: AppListItem): void {
     danger: true,
     busy: '正在删除…',
     run: () => remove(app),
+    done: refocus, // the button that opened it went with the app
   });
 }
 
