@@ -117,7 +117,8 @@ function todosOf(queue: ReviewQueueRow[], devs: PublicDev[], applies: DevApply[]
 
 const SHOWN_ACTIONS = ['approve', 'reject', 'offline', 'submit'];
 
-function recentReviews(apps: AppSummary[]): RecentReview[] {
+/** The latest steps of any version on its way. */
+export function recentReviews(apps: AppSummary[]): RecentReview[] {
   return apps
     .flatMap(({ appId, name, versions }) =>
       versions.flatMap(({ version, reviews }) =>

@@ -11,8 +11,10 @@ import { catalogRoutes } from './admin-catalog.ts';
 import { appDataRoutes } from './app-data.ts';
 import { appKeyRequestRoutes } from './app-key-requests.ts';
 import { appKeyRoutes } from './app-keys.ts';
+import { centerRoutes } from './center.ts';
 import { consoleRoutes } from './console.ts';
 import { dataServiceRoutes } from './data-service.ts';
+import { deliveryRoutes } from './delivery.ts';
 import { developerRoutes } from './developers.ts';
 import { developerAdminRoutes } from './developers-admin.ts';
 import { pageRoutes } from './pages.ts';
@@ -38,6 +40,8 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     appDataRoutes,
     dataServiceRoutes,
     releaseRoutes,
+    deliveryRoutes,
+    centerRoutes, // last: it answers whatever is left below its path
   ];
   return features.flatMap((routesOf) => routesOf(parts));
 }

@@ -1,0 +1,97 @@
+import { Refusal } from '#common';
+import type { Alert } from '#contracts/environment-alerts';
+import type { EnvRelease } from '#contracts/environment-releases';
+import type { EnvOverview, HostView, PublicSnapshot, PublicVm } from '#contracts/environments';
+import { readCatalog } from '../catalog.ts';
+import type { EnvironmentClient } from '../environments/client.ts';
+import { getListing } from '../listings.ts';
+import { getApp } from '../store.ts';
+import { firstFault } from './facts.ts';
+import { ENV_TYPE_SPEC } from './fixed.ts';
+import { headOf } from './reading.ts';
+import { fourStates } from './states.ts';
+
+const MOST_RELEASES = 5;
+
+/** All environments. Where they can't be read the view says so, for no environments would be a fact. */
+export async function centerEnvs(environments: EnvironmentClient) {
+  const [overview, hosts, alerts, releases] = await Promise.all([
+    environments.read<EnvOverview>('/env/overview'),
+    environments.read<{ hosts?: HostView[] }>('/env/hosts'),
+    environments.read<{ alerts?: Alert[] }>('/env/alerts?limit=50'),
+    environments.read<{ releases?: EnvRelease[] }>('/env/releases?limit=50'),
+  ]);
+  const types = { envType: null, envTypeSpec: ENV_TYPE_SPEC };
+  const fault = firstFault(overview);
+  if (fault) {
+    const message = '环境服务不可达；页面应显示"环境数据不可用"，不要显示 0 台环境';
+    const nothing = { quota: null, usage: null, vms: [], hosts: [], alerts: [], runningReleases: [] };
+    return { ok: false, stale: true, error: fault, message, ...types, ...nothing };
+  }
+  const { quota = null, usage = null, vms = [] } = overview.data ?? {};
+  const reason = firstFault(hosts, alerts, releases);
+  const known = new Set(vms.map(({ id }) => id));
+  const running = ((releases.ok && releases.data?.releases) || []).filter(({ vmId }) => known.has(vmId));
+  return {
+    stale: reason !== null,
+    reason,
+    ...types,
+    quota,
+    usage,
+    vms,
+    hosts: (hosts.ok && hosts.data?.hosts) || [],
+    alerts: (alerts.ok && alerts.data?.alerts) || [],
+    runningReleases: running.slice(0, MOST_RELEASES),
+    unclassified: vms.filter(({ envType }) => !envType).length,
+  };
+}
+
+/** One environment with its history. */
+export async function centerEnv(dataRoot: string, environments: EnvironmentClient, envId: string, asOf: string) {
+  if (!environments.configured) throw new Refusal('env_not_configured', '市场未配置 MARKET_ENV_BASE，无法读取环境');
+  const place = `/env/vms/${encodeURIComponent(envId)}`;
+  const [found, snapshots, releases, alerts] = await Promise.all([
+    environments.read<PublicVm>(place),
+    environments.read<{ snapshots?: PublicSnapshot[] }>(`${place}/snapshots`),
+    environments.read<{ releases?: EnvRelease[] }>('/env/releases?limit=100'),
+    environments.read<{ alerts?: Alert[] }>('/env/alerts?limit=100'),
+  ]);
+  const env = found.data;
+  if (!found.ok || !env) throw new Refusal('env_unreachable', '环境管理服务不可达，暂不能读取该环境');
+  return {
+    stale: firstFault(snapshots, releases, alerts) !== null,
+    envType: env.envType || null,
+    envTypeSpec: ENV_TYPE_SPEC,
+    env: {
+      envId: env.id,
+      name: env.name,
+      status: env.status,
+      envType: env.envType || null,
+      envTypeSource: env.envTypeSource || (env.envType ? 'manual' : null),
+      envTypeUpdatedAt: env.envTypeUpdatedAt || null,
+      cpu: env.cpu,
+      memMB: env.memMB,
+      diskGB: env.diskGB,
+      hostId: env.hostId || 'local',
+      port: env.port || null,
+      appId: env.appId || null,
+      appVersion: env.appVersion || null,
+      createdAt: env.createdAt || null,
+    },
+    app: env.appId ? await appThere(dataRoot, env.appId, asOf) : null,
+    releases: ((releases.ok && releases.data?.releases) || []).filter(({ vmId }) => vmId === envId),
+    snapshots: (snapshots.ok && snapshots.data?.snapshots) || [],
+    alerts: ((alerts.ok && alerts.data?.alerts) || []).filter(({ message }) => message.includes(envId)),
+    writeHint: '本页只读；启停/发布/回滚请回 /env/console/',
+  };
+}
+
+/** Where else the app runs is not looked up here, so its deployment reads as unknown. */
+async function appThere(dataRoot: string, appId: string, asOf: string) {
+  const app = await getApp(dataRoot, appId);
+  if (!app) return null;
+  const unread = { ok: false, stale: true, asOf, reason: 'env_unreachable' } as const;
+  const facts = { ...unread, vms: null, hosts: null, alerts: null, releases: null, quota: null, usage: null };
+  const { updatedAt, ...head } = headOf(app);
+  return { ...head, states: fourStates(app, readCatalog(dataRoot), facts, getListing(dataRoot, appId)) };
+}

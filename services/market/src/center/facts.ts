@@ -1,0 +1,75 @@
+import type { Alert } from '#contracts/environment-alerts';
+import type { EnvRelease } from '#contracts/environment-releases';
+import type { EnvOverview, HostView, PublicVm } from '#contracts/environments';
+import type { EnvFreshness } from '#contracts/market-center';
+import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
+
+export type EnvFault = 'env_not_configured' | 'env_unreachable' | 'env_bad_payload';
+
+/** What the environment service said for one view. A list that is null wasn't asked for, or couldn't be read. */
+export interface EnvFacts {
+  /** The environments are known. */
+  ok: boolean;
+  /** Something that was asked for is missing. */
+  stale: boolean;
+  asOf: string;
+  reason: EnvFault | null;
+  vms: PublicVm[] | null;
+  hosts: HostView[] | null;
+  alerts: Alert[] | null;
+  releases: EnvRelease[] | null;
+  quota: EnvOverview['quota'] | null;
+  usage: EnvOverview['usage'] | null;
+}
+
+const PLACES = {
+  vms: '/env/vms',
+  hosts: '/env/hosts',
+  alerts: '/env/alerts?limit=50',
+  releases: '/env/releases?limit=50',
+  overview: '/env/overview',
+};
+
+/** The environments, and what else a view shows of them, all asked for at once. */
+export async function envFacts(
+  environments: EnvironmentClient,
+  ...wanted: ('hosts' | 'alerts' | 'releases' | 'overview')[]
+): Promise<EnvFacts> {
+  const asOf = new Date().toISOString();
+  const read = <T>(name: keyof typeof PLACES) =>
+    name === 'vms' || wanted.includes(name) ? environments.read<T>(PLACES[name]) : null;
+  const [vms, hosts, alerts, releases, overview] = await Promise.all([
+    read<{ vms?: PublicVm[] }>('vms')!,
+    read<{ hosts?: HostView[] }>('hosts'),
+    read<{ alerts?: Alert[] }>('alerts'),
+    read<{ releases?: EnvRelease[] }>('releases'),
+    read<EnvOverview>('overview'),
+  ]);
+  const reason = firstFault(vms, hosts, alerts, releases, overview);
+  return {
+    ok: vms.ok,
+    stale: reason !== null,
+    asOf,
+    reason,
+    vms: vms.ok ? (vms.data?.vms ?? []) : null,
+    hosts: hosts?.ok ? (hosts.data?.hosts ?? []) : null,
+    alerts: alerts?.ok ? (alerts.data?.alerts ?? []) : null,
+    releases: releases?.ok ? (releases.data?.releases ?? []) : null,
+    quota: overview?.data?.quota ?? null,
+    usage: overview?.data?.usage ?? null,
+  };
+}
+
+/** Why the first of some reads failed that did; null when none has. */
+export function firstFault(...replies: (EnvironmentReply<unknown> | null)[]): EnvFault | null {
+  const failed = replies.find((reply) => reply && !reply.ok);
+  return failed ? faultOf(failed) : null;
+}
+
+function faultOf({ reason }: EnvironmentReply<unknown>): EnvFault {
+  return reason === 'env_not_configured' || reason === 'env_bad_payload' ? reason : 'env_unreachable';
+}
+
+export function freshnessOf({ stale, asOf, reason }: EnvFacts): EnvFreshness {
+  return { stale, asOf, reason, envType: null };
+}

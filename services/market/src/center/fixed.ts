@@ -1,0 +1,27 @@
+/** How the center's rules were settled, in words that programs can compare. */
+export const DECISIONS = Object.freeze({
+  envType: 'manual_select_on_create',
+  listingAutoFollow: 'auto_after_approved_and_prod_deployed',
+  reviewerRole: 'capability_bit_not_separate_identity',
+});
+
+/** What an environment is for is chosen by a person, never worked out. */
+export const ENV_TYPE_SPEC = Object.freeze({
+  values: Object.freeze(['dev', 'test', 'staging', 'prod']),
+  default: 'test',
+  source: 'manual',
+  inferred: false,
+  prodRequiresConfirm: true,
+  fallbackForStage1: null,
+  stage: 3,
+});
+
+/** Reviewing is a right of an account, not an account of its own. */
+export const REVIEWER_CAPABILITY = Object.freeze({
+  field: 'services.market',
+  value: 'reviewer',
+  adminImplies: true,
+  separateLogin: false,
+  auditActor: 'who_acted_as_what',
+  stage: 4,
+});

@@ -1,0 +1,82 @@
+import type { AppSummary, ReviewRecord, VersionRow } from '#contracts/market-apps';
+import type { MarketCatalog } from '#contracts/market-catalog';
+import { type OwnerRef, type ReviewDecision, STATE_LABELS } from '#contracts/market-center';
+import type { PublicDev } from '#contracts/market-people';
+import { devIndex, typeLabelOf } from '../admin/app-views.ts';
+import { isExternal } from '../app-types.ts';
+import { MAX_READ_LINES, type MarketAuditRecord, readAudit } from '../audit.ts';
+import { readCatalog } from '../catalog.ts';
+import { versionStateOf } from '../listings.ts';
+import { listApps, readMeta } from '../store.ts';
+
+/** What a view looks up, read once for a whole request. */
+export interface CenterContext {
+  dataRoot: string;
+  apps: AppSummary[];
+  catalog: MarketCatalog;
+  /** By developer id. */
+  developers: Map<string, PublicDev>;
+}
+
+export async function centerContext(dataRoot: string): Promise<CenterContext> {
+  const [apps, developers] = await Promise.all([listApps(dataRoot), developerIndex(dataRoot)]);
+  return { dataRoot, apps, catalog: readCatalog(dataRoot), developers };
+}
+
+/** Views have more to show than names, so they do without where developers can't be read. */
+export function developerIndex(dataRoot: string): Promise<Map<string, PublicDev>> {
+  return devIndex(dataRoot).catch(() => new Map());
+}
+
+/** What was done to an app and its versions, the newest first. */
+export async function appAudit(dataRoot: string, appId: string, most: number): Promise<MarketAuditRecord[]> {
+  const target = `app:${appId}`;
+  const found = await readAudit(dataRoot, { target, limit: MAX_READ_LINES });
+  return found.filter((record) => record.target === target || record.target.startsWith(`${target}@`)).slice(0, most);
+}
+
+/** The developer who uploaded the latest version of an app, which is its owner. */
+export async function ownerIdOf(dataRoot: string, { appId, latestVersion }: AppSummary): Promise<string | null> {
+  return (await readMeta(dataRoot, appId, latestVersion))?.ownerId || null;
+}
+
+/** An owner in words: no view shows a bare id as a name. */
+export function ownerOfId(id: string | null, developers: Map<string, PublicDev>): OwnerRef {
+  if (!id) return { id: null, name: '平台代传', email: null, source: 'platform' };
+  const dev = developers.get(id);
+  if (!dev) return { id, name: '未知开发者', email: null, source: 'unknown' };
+  return { id, name: dev.name || dev.email || id, email: dev.email || null, source: 'dev' };
+}
+
+/** What every view says of an app first. */
+export function headOf(app: AppSummary) {
+  const { appId, name, type, updatedAt } = app;
+  return { appId, name, type, typeLabel: isExternal(app) ? '外链应用' : typeLabelOf(type), updatedAt };
+}
+
+export function versionHead(row: VersionRow) {
+  const state = versionStateOf(row)!;
+  return {
+    version: row.version,
+    state,
+    stateLabel: STATE_LABELS.version[state],
+    legacyStatus: row.status,
+    size: row.size ?? null,
+    sha256: row.sha256 || null,
+    uploadedAt: row.uploadedAt,
+    updatedAt: row.updatedAt,
+    downloads: row.downloads,
+    reviewCount: row.reviews.length,
+  };
+}
+
+export function decisionView({ action, at, by, comment, checks = [] }: ReviewRecord): ReviewDecision {
+  return {
+    action,
+    at,
+    by: by || 'reviewer',
+    comment: comment || '',
+    checksPassed: checks.filter(({ ok }) => ok === true).length,
+    checksFailed: checks.filter(({ ok }) => ok === false).length,
+  };
+}

@@ -1,0 +1,104 @@
+import { describeError, Refusal } from '#common';
+import type { PublicDev } from '#contracts/market-people';
+import { type RouteContext, type RouteOptions, type RouteSpec, route, routeGroup } from '#server';
+import { VERSION } from '../about.ts';
+import { appBlockers, centerApp } from '../center/app.ts';
+import { centerApps } from '../center/app-list.ts';
+import { centerEnv, centerEnvs } from '../center/environments.ts';
+import { myApp, myApps } from '../center/my-apps.ts';
+import { centerOverview } from '../center/overview.ts';
+import { reviewDetail } from '../center/review.ts';
+import { sessionView } from '../center/session.ts';
+import * as devs from '../devs.ts';
+import { marketForm, replyHeaders } from '../entrance.ts';
+import { devToken } from '../identities.ts';
+import type { Parts } from '../parts.ts';
+
+const CENTER = '/market/api/v1/center';
+
+/**
+ * What the apps, their versions, reviews and environments look like together. Everything here only reads, but for one
+ * route that lets the online versions follow production. It answers all of its paths, so whoever has one of their own
+ * below it stands before it.
+ */
+export function centerRoutes(parts: Parts): RouteSpec[] {
+  const { settings, identities, environments, following } = parts;
+  const { dataRoot, environmentId, corsOrigin } = settings;
+  const admin = { caller: identities.adminRequired };
+  const market = { environmentId, version: VERSION, centerStage: 1 };
+  const developer = (ctx: RouteContext): Promise<PublicDev | null> => devs.authenticate(dataRoot, devToken(ctx));
+
+  async function reviewer(ctx: RouteContext): Promise<void> {
+    if (await identities.reviewerIdentity(ctx)) return;
+    throw new Refusal('review_required', '需要审核员（services.market=reviewer）或管理员身份');
+  }
+
+  const owner = (forAdmins: string) => async (ctx: RouteContext) => {
+    const dev = await developer(ctx);
+    if (dev) return dev;
+    if (identities.isAdmin(ctx)) throw new Refusal('dev_required', forAdmins);
+    throw new Refusal('login_required', '请先登录开发者账号（/market/dev/）');
+  };
+  const myAppsOwner = owner('「我的应用」是开发者视图：请用开发者账号登录 /market/dev/，管理员请用 #/apps');
+  const myAppOwner = owner('这是开发者工作台：请用开发者账号登录 /market/dev/；管理员请用 #/apps');
+
+  const routes = [
+    view('/session', {}, async (ctx, asOf) => ({
+      ...sessionView(await identities.reviewerIdentity(ctx), await developer(ctx), asOf),
+      ...market,
+    })),
+    view('/overview', { caller: reviewer }, async () => ({
+      ...market,
+      ...(await centerOverview(dataRoot, environments)),
+    })),
+    view('/apps', admin, ({ query }) => centerApps(dataRoot, environments, query)),
+    view('/apps/:appId/aggregate', admin, async ({ params }) => ({
+      ...market,
+      ...(await centerApp(dataRoot, environments, params.appId!)),
+    })),
+    view('/apps/:appId/blockers', admin, ({ params }) => appBlockers(dataRoot, environments, params.appId!)),
+    view('/my-apps', { caller: myAppsOwner }, ({ caller }) => myApps(dataRoot, environments, caller)),
+    view('/my-apps/:appId', { caller: myAppOwner }, async ({ params, caller }) => ({
+      ...market,
+      ...(await myApp(dataRoot, environments, caller, params.appId!)),
+    })),
+    view('/envs', admin, () => centerEnvs(environments)),
+    view('/envs/:envId', admin, ({ params }, asOf) => centerEnv(dataRoot, environments, params.envId!, asOf)),
+    view('/reviews/:appId/:version', { caller: reviewer }, ({ params }) =>
+      reviewDetail(dataRoot, params.appId!, params.version!),
+    ),
+    route('POST', `${CENTER}/listings/reconcile`, admin, async () => {
+      const asOf = new Date().toISOString();
+      try {
+        return { asOf, ...(await following.reconcileListings({ reason: 'manual_api' })) };
+      } catch (error) {
+        return { ok: false, asOf, error: describeError(error) };
+      }
+    }),
+    route('*', /^\/market\/api\/v1\/center\/(?<rest>.*)$/, { body: 'stream' }, ({ req, params }) => {
+      if (req.method !== 'GET' && req.method !== 'HEAD')
+        throw new Refusal('method_not_allowed', '应用中心除「校准可见版本」外均为只读（仅 GET）');
+      throw new Refusal('not_found', `未映射的应用中心接口：${CENTER}/${params.rest}`);
+    }),
+  ];
+  const headers = { ...replyHeaders(corsOrigin), 'cache-control': 'no-store' };
+  return routeGroup({ envelope: { ...marketForm(corsOrigin), headers } }, routes);
+}
+
+/** A view says when it began to look. */
+function view<Caller>(
+  path: string,
+  options: RouteOptions<Caller>,
+  look: (ctx: RouteContext<Awaited<Caller>>, asOf: string) => Promise<object>,
+): RouteSpec {
+  return route('GET|HEAD', CENTER + path, options, async (ctx) => {
+    const asOf = new Date().toISOString();
+    try {
+      return { asOf, ...(await look(ctx, asOf)) };
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      console.error('[market] center 接口异常:', error);
+      throw new Refusal('center_internal_error', '应用中心聚合异常（详情见服务端日志）');
+    }
+  });
+}
