@@ -172,3 +172,19 @@ export interface DeliveryFields {
   runPath: string | null;
   download: { path: string; filename: string; contentType: string; label: string } | null;
 }
+
+/** What a published version is, for programs that fetch it and check what came. */
+export interface DeploymentDescriptor {
+  appId: string;
+  version: string;
+  type: string;
+  entry: string | null;
+  externalBuild: boolean;
+  /** Of the package, as are its digest and signature. */
+  size: number;
+  sha256: string;
+  signature: { alg: 'ed25519' | 'none'; value: string | null; signedAt: string | null };
+  downloadPath: string;
+  environmentId: string;
+  contractsVersion: string;
+}

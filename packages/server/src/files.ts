@@ -63,6 +63,22 @@ export interface Content {
   stream(range: { start: number; end: number }): Readable;
 }
 
+/** A regular file; null when there is none. */
+export async function fileContent(file: string): Promise<(Content & { close(): Promise<void> }) | null> {
+  const handle = await fs.promises.open(file, 'r').catch(() => null);
+  const stat = await handle?.stat();
+  if (!handle || !stat?.isFile()) {
+    await handle?.close();
+    return null;
+  }
+  return {
+    size: stat.size,
+    etag: `"${stat.size.toString(36)}-${Math.round(stat.mtimeMs).toString(36)}"`,
+    stream: (range) => handle.createReadStream({ ...range, autoClose: false }),
+    close: () => handle.close(),
+  };
+}
+
 /** Sends a regular file with ranges, HEAD and "not modified". False when there is no such file; nothing is written then. */
 export async function sendFile(
   req: IncomingMessage,
@@ -70,25 +86,14 @@ export async function sendFile(
   file: string,
   headers: OutgoingHttpHeaders = {},
 ): Promise<boolean> {
-  const handle = await fs.promises.open(file, 'r').catch(() => null);
-  if (!handle) return false;
+  const content = await fileContent(file);
+  if (!content) return false;
   try {
-    const stat = await handle.stat();
-    if (!stat.isFile()) return false;
-    const content: Content = {
-      size: stat.size,
-      etag: etagOf(stat),
-      stream: (range) => handle.createReadStream({ ...range, autoClose: false }),
-    };
     await sendContent(req, res, content, { 'content-type': contentType(file), ...headers });
     return true;
   } finally {
-    await handle.close();
+    await content.close();
   }
-}
-
-export function etagOf({ size, mtimeMs }: { size: number; mtimeMs: number }): string {
-  return `"${size.toString(36)}-${Math.round(mtimeMs).toString(36)}"`;
 }
 
 /** The same for what isn't a file of its own, such as an entry of an archive. Settles once the reply is over. */

@@ -9,7 +9,7 @@ export {
   receiveFile,
 } from './bodies.ts';
 export { type Answer, answer, type Envelope, type Refused, RelayedRefusal } from './envelope.ts';
-export { type Content, contentType, etagOf, requestedRange, sendContent, sendFile } from './files.ts';
+export { type Content, contentType, fileContent, requestedRange, sendContent, sendFile } from './files.ts';
 export { endOnSignal, outliveFaults } from './lifetime.ts';
 export { type Asker, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';

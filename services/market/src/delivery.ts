@@ -1,11 +1,10 @@
-import fs from 'node:fs';
-import path from 'node:path';
-import { cachedFile, textOf } from '#common';
-import type { AppSummary, DeliveryFields, VersionMeta } from '#contracts/market-apps';
-import { downloadContentType, downloadLabel, nativeExtensions, typeInfo } from './app-types.ts';
+import type { AppSummary, DeliveryFields } from '#contracts/market-apps';
+import { downloadContentType, downloadLabel, typeInfo } from './app-types.ts';
+import { deliveryNativeExt, usualExtension } from './delivery/native.ts';
 import type { Settings } from './settings.ts';
-import { readMeta, storedArtifactPath } from './store.ts';
-import { openZip } from './zip.ts';
+import { readMeta } from './store.ts';
+
+export { deliveryNativeExt, nativeExt } from './delivery/native.ts';
 
 /** How browsers and clients get at published apps. */
 export interface Delivery {
@@ -40,7 +39,7 @@ export function createDelivery({ dataRoot, deliveryBase }: Pick<Settings, 'dataR
 
   async function downloadOf(appId: string, version: string, type: string): Promise<DeliveryFields['download']> {
     const meta = await readMeta(dataRoot, appId, version);
-    const extension = meta ? deliveryNativeExt(dataRoot, meta) : usualExtension(type);
+    const extension = meta ? await deliveryNativeExt(dataRoot, meta) : usualExtension(type);
     const isBundle = extension === '.zip' && type === 'cs' && meta?.artifactFormat !== 'raw';
     return {
       path: deliveryPath(`/market/get/${appId}`),
@@ -60,36 +59,3 @@ export function createDelivery({ dataRoot, deliveryBase }: Pick<Settings, 'dataR
     },
   };
 }
-
-/** The extension of the program inside a version for devices; empty for a web app. */
-export function nativeExt(meta: Partial<VersionMeta>): string {
-  const type = typeOf(meta);
-  const named = [meta.artifactExt, meta.artifactFile, meta.entry].map((name) => extensionIn(textOf(name)));
-  return named.find((extension) => nativeExtensions(type).includes(extension)) ?? usualExtension(type);
-}
-
-/** The extension that a version is offered with: a Windows program of several files goes out as a bundle. */
-export function deliveryNativeExt(root: string, meta: VersionMeta): string {
-  if (meta.artifactFormat === 'raw' || typeOf(meta) !== 'cs') return nativeExt(meta);
-  try {
-    const payload = payloadOf(storedArtifactPath(root, meta));
-    const extension = payload.length === 1 ? extensionIn(payload[0]!) : '';
-    return ['.exe', '.msi'].includes(extension) ? extension : '.zip';
-  } catch {
-    return nativeExt(meta);
-  }
-}
-
-/** The files that a package brings beside its manifest and signatures. Lists ask for them again and again. */
-const payloadOf = cachedFile((file) =>
-  openZip(fs.readFileSync(file))
-    .names.map((name) => name.replaceAll('\\', '/'))
-    .filter((name) => !name.endsWith('/') && path.posix.basename(name) !== 'manifest.json' && !name.endsWith('.sig')),
-);
-
-const typeOf = ({ type, manifest }: Partial<VersionMeta>) => type || textOf(manifest?.type) || 'web';
-
-/** What a program of this type is when nothing says so. */
-const usualExtension = (type: string) => (type === 'cs' ? '.zip' : (nativeExtensions(type)[0] ?? ''));
-
-const extensionIn = (name: string) => (name.startsWith('.') ? name : path.posix.extname(name)).toLowerCase();

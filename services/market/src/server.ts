@@ -1,6 +1,7 @@
 import { describeError } from '#common';
 import { endOnSignal, outliveFaults } from '#server';
 import { SERVICE, VERSION } from './about.ts';
+import { originWarning } from './delivery/origin.ts';
 import { createMarket } from './service.ts';
 import { readSettings } from './settings.ts';
 import { ensureRoot } from './store.ts';
@@ -17,6 +18,8 @@ outliveFaults('market');
 endOnSignal(running, (signal) => console.log(`[market] 收到 ${signal}，关闭`));
 console.log(`[market] ${SERVICE} v${VERSION} 环境=${settings.environmentId} 监听 http://${host}:${port}/market/`);
 console.log(`[market] 数据目录 ${dataRoot}`);
+const warning = originWarning(settings);
+if (warning) console.warn(`[market] ${warning}`);
 
 async function seedAccounts(): Promise<void> {
   const { ops, admin } = settings;

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { askedHost } from './entrance.ts';
-import type { Settings } from './settings.ts';
+import { askedHost } from '../entrance.ts';
+import type { Settings } from '../settings.ts';
 
 type Where = Pick<Settings, 'deliveryBase' | 'downloadPolicy'>;
 
