@@ -39,6 +39,8 @@ test('an app that the agent has built is shown, looked back at, adopted, renamed
   await preview.getByText('第二版').waitFor({ state: 'detached' });
   await button('纳管到我的应用').click();
   await dock.getByText('将纳管最新修订 v2（当前正在看历史 v1）').waitFor();
+  await button('回到最新').click();
+  await dock.getByText('将纳管修订 v2').waitFor();
   await dock.getByLabel('版本号').fill('1.0');
   await button('确认纳管').click();
   await dock.getByText('版本号要写成 X.Y.Z，例如 0.0.1').waitFor();
@@ -50,6 +52,12 @@ test('an app that the agent has built is shown, looked back at, adopted, renamed
 
   // The other app is a draft: a dialog acts on it, whatever is shown meanwhile.
   await dock.getByLabel('选择应用').selectOption('old-app');
+  await button('纳管到我的应用').click();
+  await dock.getByLabel('应用 ID').fill('pump');
+  await button('确认纳管').click();
+  await dock.getByText(/^应用 ID「pump」已被占用，已填入建议值「.+」，确认后重试$/).waitFor();
+  assert.notEqual(await dock.getByLabel('应用 ID').inputValue(), 'pump');
+  await button('取消').click();
   await button('应用操作').click();
   await page.getByRole('menuitem', { name: '重命名' }).click();
   await dialog.getByRole('textbox').fill('字'.repeat(41));

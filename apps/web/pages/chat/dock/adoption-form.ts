@@ -25,7 +25,7 @@ export function adoptionForm(
   app: AppListItem,
   close: (adopted?: Pick<Adoption, 'version' | 'rev' | 'at'>) => void,
 ): Form<ReturnType<typeof fieldsFor>> {
-  const { rev, latest } = dock;
+  let about = '';
   const shown = form({
     fields: fieldsFor(app),
     submit: '确认纳管',
@@ -36,6 +36,13 @@ export function adoptionForm(
         requestAnimationFrame(() => shown.element.querySelector('.message')?.scrollIntoView({ block: 'nearest' }));
       return refusal;
     },
+    note() {
+      const { name, rev, latest } = dock;
+      const past = rev && rev !== latest;
+      if (name === app.name)
+        about = past ? `将纳管最新修订 v${latest}（当前正在看历史 v${rev}）` : `将纳管修订 v${latest}`;
+      return html`<p class="hint">${about}</p>`;
+    },
     back: () => html`<button type="button" @click=${() => close()}>取消</button>`,
   });
   const suggest = (appId: string) => {
@@ -43,7 +50,6 @@ export function adoptionForm(
     shown.element.querySelector<HTMLInputElement>('[name="appId"]')?.select();
   };
   shown.element.classList.add('adoption');
-  shown.say(rev && rev !== latest ? `将纳管最新修订 v${latest}（当前正在看历史 v${rev}）` : `将纳管修订 v${latest}`);
   return shown;
 }
 

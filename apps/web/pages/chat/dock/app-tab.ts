@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { Revision } from '#contracts/apps';
-import { clockTime, layer, mount, tellShell } from '#kit';
+import { clockTime, type Form, layer, mount, tellShell } from '#kit';
 import { appStateInfo } from '../../cards/app-status.ts';
 import { $ } from '../messages/index.ts';
 import { byChange, loadAppStatus, onApps, poll, showApp } from './app-list.ts';
@@ -13,16 +13,21 @@ const POLL_MS = 4000;
 
 let redraw = () => {};
 /** The form in which an app is adopted. It belongs to the app for which it was opened. */
-let adoption: { name: string; element: HTMLElement } | undefined;
+let adoption: { name: string; form: Pick<Form<readonly []>, 'element' | 'redraw'> } | undefined;
 
 export function initAppTab(): void {
   const pane = $('dockPane-app');
   if (!pane) return;
   redraw = mount(pane, appPane);
   keepFit(pane);
-  onApps({ redraw, newWork: showNewWork });
+  onApps({ redraw: redrawAll, newWork: showNewWork });
   window.setInterval(() => document.hidden || void poll(), POLL_MS);
   void poll();
+}
+
+function redrawAll(): void {
+  redraw();
+  adoption?.form.redraw(); // it names the revision that it is about
 }
 
 /** The user sees what the agent has just built, unless he wants to see something else. */
@@ -48,7 +53,7 @@ function appPane(): TemplateResult {
       <button type="button" class="small" title="全屏预览（Esc 退出）" ?disabled=${!app?.entry} @click=${openFull}>全屏</button>
     </div>
     ${historyNotice()} ${revisionBand()} ${app ? actionsHtml() : nothing}
-    ${adoption && adoption.name === app?.name ? adoption.element : nothing}`;
+    ${adoption && adoption.name === app?.name ? adoption.form.element : nothing}`;
 }
 
 /** The tab says how far the app has come: what the gateway's list knows of it until the market's word is there. */
@@ -111,7 +116,7 @@ function modeButton(mode: typeof dock.mode, label: string, tip: string): Templat
 
 function view(rev: number): void {
   dock.rev = rev;
-  redraw();
+  redrawAll();
 }
 
 function historyNotice(): TemplateResult | typeof nothing {
@@ -160,7 +165,7 @@ function goToApps(event: Event): void {
 async function openForm(): Promise<void> {
   const { adoptionForm } = await import('./adoption-form.ts');
   const { app } = dock;
-  if (!app) return;
+  if (!app || adoption?.name === app.name) return; // what was typed stays
   const opened = adoptionForm(app, (adopted) => {
     if (adoption?.name === app.name) adoption = undefined;
     if (adopted && dock.name === app.name) {
@@ -169,7 +174,7 @@ async function openForm(): Promise<void> {
     }
     redraw();
   });
-  adoption = { name: app.name, element: opened.element };
+  adoption = { name: app.name, form: opened };
   redraw();
   requestAnimationFrame(() => opened.focus('version'));
 }
