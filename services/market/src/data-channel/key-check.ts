@@ -64,8 +64,8 @@ export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel)
 /** The check as a reviewer reads it. */
 export function dataKeyGate({ ok, reason, message, key, coverage }: DataKeyCheck): GateCheck {
   if (ok) return gate(true, `KEY ${key?.keyId}（${key?.kind || 'app'}）有效${coverage ? '，范围覆盖' : ''}`);
-  const uncovered = coverage?.uncovered;
-  const missing = Array.isArray(uncovered) ? `；未覆盖 ${JSON.stringify(uncovered)}` : '';
+  const uncovered = coverage?.uncovered ?? []; // empty where something else is wrong with the key
+  const missing = uncovered.length > 0 ? `；未覆盖 ${JSON.stringify(uncovered)}` : '';
   return gate(false, (message || reason || 'KEY 不可用') + missing);
 }
 

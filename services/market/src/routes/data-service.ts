@@ -19,7 +19,7 @@ export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts
       dataChannel.requireConfigured();
       const reply = await dataChannel.dataAdminFetch('/data/v1/keys/base');
       const { environmentId, kind, access, key } = reply.data;
-      if (!reply.ok || !key) {
+      if (reply.status !== 200 || !key) {
         throw new Refusal('data_key_failed', textOf(reply.json.message) || '数据服务未返回开发 KEY');
       }
       const data = { environmentId, kind: kind || 'dev', access: access || 'read', key };
