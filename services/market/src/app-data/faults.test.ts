@@ -74,13 +74,17 @@ test('a key whose request could not be marked as approved is revoked', async (t)
   assert.equal(getKey(folder, approved.keyId!)?.status, 'active');
 });
 
-test('an approval that broke off half-way goes on with the key that it had issued', async (t) => {
+test('the key of an approval that broke off half-way is used by the next one, or goes with the request', async (t) => {
   const { folder, appKeys, request, ...others } = await decisionsOver(t);
+  const decisions = createRequestDecisions(folder, { ...others, appKeys });
   const label = `数据授权申请 ${request.id}`;
   const issued = await appKeys.issueAppKey({ appId: 'pump-a', label, dataScopes: [PUMPS], ttlDays: 30 });
-  const approved = await createRequestDecisions(folder, { ...others, appKeys }).approve(request.id, '审批人');
-  assert.equal(approved.keyId, issued.keyId);
+  assert.equal((await decisions.approve(request.id, '审批人')).keyId, issued.keyId);
   assert.equal(listKeys(folder).length, 1);
+
+  await requests.update(folder, request.id, { status: 'pending' });
+  await decisions.reject(request.id, '审批人', '用途不明');
+  assert.deepEqual([listKeys(folder).length, getKey(folder, issued.keyId)?.status], [1, 'revoked']);
 });
 
 test('with a damaged key of the vault nothing is issued and nothing is written', async (t) => {

@@ -55,19 +55,39 @@ export function createRequestDecisions(folder: string, collaborators: Collaborat
     return noted;
   }
 
-  async function keyFor({ id, appId, dataScopes, days }: AppKeyRequest, actor: string): Promise<string> {
-    const label = cutUnits(`数据授权申请 ${id}`, 60);
-    // An earlier approval may have broken off between its key and its note.
-    const left = listKeys(folder, { appId, status: 'active' }).find((key) => key.label === label);
+  /** An approval may have broken off after it had issued a key, and before that was noted. */
+  const leftKey = ({ id, appId }: AppKeyRequest) =>
+    listKeys(folder, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
+
+  async function keyFor(request: AppKeyRequest, actor: string): Promise<string> {
+    const { id, appId, dataScopes, days } = request;
+    const left = leftKey(request);
     if (left && (await keyChecks.validateDataKey(appId, left.keyId)).ok) return left.keyId;
-    const terms = { appId, label, dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
+    const terms = { appId, label: labelOf(id), dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
     return (await appKeys.issueAppKey(terms)).keyId;
+  }
+
+  /** Ends a request that gets no key. */
+  async function close(request: AppKeyRequest, decision: Partial<AppKeyRequest>): Promise<AppKeyRequest> {
+    const left = leftKey(request);
+    if (left) await appKeys.revokeAppKey(left.keyId, { by: 'market', reason: `request_${decision.status}` });
+    return note(request.id, decision);
   }
 
   /** Whatever the data service has not confirmed stays empty. */
   async function grantFromData(appId: string, keyId: string): Promise<AppGrantSummary | null> {
     const { grant, key } = await keyChecks.validateDataKey(appId, keyId);
     return grant ? grantSummary(grant, key?.expiresAt) : null;
+  }
+
+  /** A key that no request names would live on unseen. */
+  async function revokeUnnoted(keyId: string, actor: string, fault: unknown): Promise<Refusal> {
+    const revocation = { by: `market-admin:${actor}`, reason: 'market_request_save_failed' };
+    const outcome = await appKeys.revokeAppKey(keyId, revocation).then(
+      () => '已吊销该 KEY',
+      () => `该 KEY（${keyId}）未能吊销，再次处理该申请时会沿用或吊销`,
+    );
+    return new Refusal('request_save_failed', `签发成功但写入申请台账失败，${outcome}：${describeError(fault)}`);
   }
 
   return {
@@ -83,29 +103,22 @@ export function createRequestDecisions(folder: string, collaborators: Collaborat
         }
       }),
     reject: (id, actor, given) =>
-      deciding(id, '驳回', async () => {
+      deciding(id, '驳回', async (request) => {
         const reason = textOf(given);
         if (reason.length < 2) throw new Refusal('reason_required', '驳回必须填写原因（会展示给开发者）');
         if (reason.length > 200) throw new Refusal('reason_too_long', '驳回原因最多 200 字');
-        return note(id, { status: 'rejected', reason, decidedBy: actor });
+        return close(request, { status: 'rejected', reason, decidedBy: actor });
       }),
     async withdraw(id, developer) {
       const { devId } = find(id);
       if (devId && devId !== developer.id) throw new Refusal('not_owner', '只能撤回自己的申请单');
-      return deciding(id, '撤回', () => note(id, { status: 'withdrawn', decidedBy: developer.email || developer.id }));
+      const decidedBy = developer.email || developer.id;
+      return deciding(id, '撤回', (request) => close(request, { status: 'withdrawn', decidedBy }));
     },
   };
-
-  /** A key that no request names would live on unseen. */
-  async function revokeUnnoted(keyId: string, actor: string, fault: unknown): Promise<Refusal> {
-    const revocation = { by: `market-admin:${actor}`, reason: 'market_request_save_failed' };
-    const outcome = await appKeys.revokeAppKey(keyId, revocation).then(
-      () => '已吊销该 KEY',
-      () => `该 KEY（${keyId}）未能吊销，再次批准时会沿用`,
-    );
-    return new Refusal('request_save_failed', `签发成功但写入申请台账失败，${outcome}：${describeError(fault)}`);
-  }
 }
+
+const labelOf = (id: string) => cutUnits(`数据授权申请 ${id}`, 60);
 
 export function grantSummary(grant: NonNullable<KeyValidation['grant']>, expiresAt?: string | null): AppGrantSummary {
   const dataScopes = Array.isArray(grant.dataScopes) ? grant.dataScopes : [];

@@ -78,7 +78,11 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
       const reply = channel.configured ? await revokeAtData(keyId, reason || 'market_revoke') : null;
       if (reply && reply.status !== 200 && reply.status !== 404)
         throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
-      const record = await markRevoked(folder, keyId, { by, reason });
+      const record = await markRevoked(folder, keyId, { by, reason }).catch((error) => {
+        if (reply?.status !== 200) throw error;
+        console.error(`[market] KEY ${keyId} 已在数据服务吊销，但 KEY 库未能更新：${describeError(error)}`);
+        return null;
+      });
       if (reply?.status !== 200 && !record) throw new Refusal('key_not_found', 'KEY 不存在');
     },
     async listAppKeys(filter) {

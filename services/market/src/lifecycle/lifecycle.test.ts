@@ -22,10 +22,11 @@ const request = (id: string, updatedAt: string) =>
 test('the environment requests that changed last are kept, and none is lost to another change', async (t) => {
   const folder = path.join(tempDir(t), 'new');
   assert.deepEqual(loadEnvRequests(folder), []);
-  const times = Array.from({ length: 501 }, (_, n) => new Date(n * 1000).toISOString());
-  await Promise.all(times.map((at, n) => changeEnvRequests(folder, (all) => all.push(request(`r${n}`, at)))));
+  const made = Array.from({ length: 500 }, (_, n) => request(`r${n}`, new Date(n * 1000).toISOString()));
+  const add = (...more: EnvRequest[]) => changeEnvRequests(folder, (all) => all.push(...more));
+  await Promise.all([add(...made), add(request('a', '2027-01-01')), add(request('b', '2027-01-02'))]);
   const kept = loadEnvRequests(folder);
-  assert.deepEqual([kept.length, kept[0]?.id, kept.at(-1)?.id], [500, 'r500', 'r1']);
+  assert.deepEqual([kept.length, kept[0]?.id, kept[1]?.id, kept.at(-1)?.id], [500, 'b', 'a', 'r2']);
   assert.match(envRequestNewId(), /^envreq-[\da-f]{12}$/);
 });
 
