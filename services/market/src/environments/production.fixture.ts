@@ -19,9 +19,15 @@ export interface Production {
   answers(): Promise<(string | null)[]>;
 }
 
-/** The real market before the real environment service, which runs packages. */
-export async function startProduction(t: TestContext, settings: Record<string, string> = {}): Promise<Production> {
-  const environments = await startEnvironments(t, installDocker(t).env);
+/**
+ * The real market before the real environment service, which runs packages; `simulated` ones have versions alone, and
+ * come up at once.
+ */
+export async function startProduction(
+  t: TestContext,
+  { simulated = false, settings = {} }: { simulated?: boolean; settings?: Record<string, string> } = {},
+): Promise<Production> {
+  const environments = await startEnvironments(t, simulated ? {} : installDocker(t).env);
   const env = { MARKET_ENV_BASE: environments.url, MARKET_ENV_TOKEN: TOKEN };
   const market = await startMarket(t, { ...env, ...settings });
   return {

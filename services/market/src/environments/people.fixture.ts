@@ -1,0 +1,44 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import type { TestContext } from 'node:test';
+import type { ServiceRights } from '#contracts/market-people';
+import { startGateway, type TestGateway } from '#tests/gateway';
+import type { ServiceReply } from '#tests/service';
+import { cookieOf, type TestMarket } from '../market.fixture.ts';
+
+export interface TestDeveloper {
+  id: string;
+  /** As a browser shows the developer session. */
+  cookie: string;
+  /** Of the account behind it. */
+  token: string;
+}
+
+/** Somebody who publishes apps, signed in. */
+export async function developer(
+  market: TestMarket,
+  email: string,
+  rights: Partial<ServiceRights> = {},
+): Promise<TestDeveloper> {
+  const { headers } = await market.person(email, { market: 'developer', ...rights });
+  const session = await market.send('POST', '/market/api/v1/dev/sso', undefined, headers);
+  return { id: session.body.dev.id, ...cookieOf(session), token: headers['x-davudov-token']! } as TestDeveloper;
+}
+
+/** The desktop client's gateway, with that person signed in. */
+export async function clientOf(t: TestContext, market: TestMarket, { token }: TestDeveloper): Promise<TestGateway> {
+  const gateway = await startGateway(t, { MARKET_BASE: market.url });
+  const file = path.join(gateway.userData, 'state/market-session.json');
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, JSON.stringify({ user: { email: 'dev@example.com' }, token, at: Date.now() }));
+  return gateway;
+}
+
+export const said = async (reply: Promise<ServiceReply>) => {
+  const { status, body } = await reply;
+  return `${status} ${body.error ?? ''}`.trim();
+};
+
+/** Code of an app that comes up only once the file is there: until then the environment service is busy with it. */
+export const waitFor = (file: string) =>
+  `while (!fs.existsSync(${JSON.stringify(file)})) await new Promise((go) => setTimeout(go, 50));`;
