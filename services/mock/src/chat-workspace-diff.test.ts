@@ -7,7 +7,14 @@ import { createWorkspaceWatcher, snapshotWorkspace } from './chat-workspace-diff
 
 test('a snapshot holds the files of a workspace, but no links and no excluded folders', async (t) => {
   const workspace = tempDir(t);
-  for (const name of ['a.md', 'docs/var.md', 'Node_Modules/x.md', 'docs/DIST/x.md', 'uploads/x.png']) {
+  for (const name of [
+    'a.md',
+    'docs/var.md',
+    'Node_Modules/x.md',
+    'docs/DIST/x.md',
+    'uploads/x.png',
+    'apps/a/.revisions/1/x.md',
+  ]) {
     fs.mkdirSync(path.dirname(path.join(workspace, name)), { recursive: true });
     fs.writeFileSync(path.join(workspace, name), name);
   }

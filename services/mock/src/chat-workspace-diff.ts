@@ -20,6 +20,7 @@ const WS_DIFF_EXCLUDED_DIRS = new Set([
   '.dsh-tmp',
   '__pycache__',
   '.venv',
+  '.revisions', // an app's earlier versions, which the gateway puts by
 ]);
 /** Some file systems keep time in steps of two seconds. */
 const FILE_TIME_STEP_MS = 2000;
