@@ -1,0 +1,144 @@
+import type { EnvType, PublicSnapshot, PublicVm } from './environments.ts';
+
+/** An environment as the people see it who own its app, or who look after all of them. */
+export interface MyEnvRow
+  extends Pick<
+    PublicVm,
+    | 'name'
+    | 'appId'
+    | 'appName'
+    | 'appVersion'
+    | 'envType'
+    | 'envTypeSource'
+    | 'port'
+    | 'hostId'
+    | 'cpu'
+    | 'memMB'
+    | 'diskGB'
+    | 'createdAt'
+    | 'deployedBy'
+    | 'deployedAt'
+  > {
+  envId: string;
+  status: PublicVm['status'] | 'unknown';
+  /** How many there are. */
+  snapshots: number;
+  owner: EnvOwner;
+  healthy: boolean;
+}
+
+export interface EnvOwner {
+  ownerId: string | null;
+  name: string | null;
+  email: string | null;
+  unowned: boolean;
+  /** `app_backfill_pending`: known from the app alone, until the environment has it too. */
+  source: 'env' | 'app_backfill_pending' | 'unowned';
+}
+
+/** The environments of one app, or those that have none. */
+export interface MyEnvGroup {
+  appId: string | null;
+  appName: string | null;
+  owner: EnvOwner;
+  envs: MyEnvRow[];
+  envCount: number;
+  types: EnvTypeGroup[];
+}
+
+/** Environments older than the types have none. */
+export type EnvTypeGroup = EnvType | 'unclassified';
+
+/** `dev` sees and changes its own environments, the others see all. */
+export type EnvScopeRole = 'admin' | 'dev' | 'envadmin' | 'envviewer';
+
+export interface MyEnvsView {
+  asOf: string;
+  role: EnvScopeRole;
+  scope: 'all' | 'own';
+  canWrite: boolean;
+  /** Whether the caller may make, delete and roll back production. */
+  prodAllowed: boolean;
+  actor: string;
+  envTypeSpec: {
+    values: readonly EnvType[];
+    default: EnvType;
+    source: 'manual';
+    inferred: false;
+    prodRequiresConfirm: true;
+  };
+  summary: { total: number; running: number; byType: Partial<Record<EnvTypeGroup, number>>; unowned: number };
+  apps: MyEnvGroup[];
+  rows: MyEnvRow[];
+}
+
+export interface MyEnvView {
+  asOf: string;
+  role: EnvScopeRole;
+  canWrite: boolean;
+  env: MyEnvRow;
+  /** The environment service's own record. */
+  raw: PublicVm | null;
+  snapshots: PublicSnapshot[];
+  /** The service gave no record or no snapshots. */
+  stale: boolean;
+}
+
+export const ENV_ACTIONS = ['start', 'stop', 'snapshot', 'rollback', 'deploy', 'delete'] as const;
+export type EnvAction = (typeof ENV_ACTIONS)[number];
+
+/** Production is made by administrators alone. */
+export const ENV_REQUEST_ENV_TYPES = ['dev', 'test', 'staging'] as const satisfies EnvType[];
+
+export const ENV_REQUEST_STATUS_LABEL = Object.freeze({
+  pending: '待审批',
+  approved: '已通过',
+  rejected: '已驳回',
+  cancelled: '已撤回',
+  abandoned: '已废弃',
+});
+export type EnvRequestStatus = keyof typeof ENV_REQUEST_STATUS_LABEL;
+
+/** A developer's wish for an environment, through all its rounds. Times are ISO 8601. */
+export interface EnvRequest {
+  id: string;
+  appId: string;
+  appName: string | null;
+  /** Of the environment. */
+  name: string;
+  envType: (typeof ENV_REQUEST_ENV_TYPES)[number];
+  cpu: number;
+  memMB: number;
+  diskGB: number;
+  reason: string;
+  status: EnvRequestStatus;
+  statusLabel: string;
+  ownerId: string | null;
+  ownerName: string | null;
+  /** Such as `dev:` and the developer's id. */
+  requestedBy: string;
+  requesterName: string;
+  createdAt: string;
+  updatedAt: string;
+  decidedAt: string | null;
+  decidedBy: string | null;
+  rejectReason: string | null;
+  /** Why it was rejected in the round before. */
+  previousRejectReason: string | null;
+  closedReason: string | null;
+  /** What became of it. */
+  envId: string | null;
+  /** Why the last approval failed. */
+  lastError: string | null;
+  /** Counts the rounds, from 1. */
+  attempt: number;
+  /** The latest steps, oldest first. */
+  history: EnvRequestStep[];
+}
+
+export interface EnvRequestStep {
+  action: 'create' | 'resubmit' | 'reject' | 'approve' | 'approve_failed' | 'cancel' | 'abandon';
+  at: string | null;
+  by: string | null;
+  note: string;
+}

@@ -1,0 +1,86 @@
+import { Refusal } from '#common';
+import type { PublicSnapshot, PublicVm } from '#contracts/environments';
+import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
+import type { BackOfficeIdentities } from './back-office/identities.ts';
+import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
+import { appOwnerInfo, ownerIndex } from './environments/app-owners.ts';
+import type { EnvironmentClient } from './environments/client.ts';
+import { createEnvActions } from './envscope/actions.ts';
+import { type BackfillResult, createOwnerBackfill } from './envscope/backfill.ts';
+import { createEnvironment } from './envscope/create.ts';
+import { type EnvScopeIdentity, envScopeIdentities, type FindEnvScopeIdentity } from './envscope/identity.ts';
+import { ENV_TYPE_SPEC, groupsOf, isVisible, summaryOf, viewOf } from './envscope/views.ts';
+import type { Identities } from './identities.ts';
+import type { Deployment } from './release/deployment.ts';
+
+/**
+ * Environments as people see them. The environment service knows machines alone; whose they are follows from the apps
+ * that the market keeps. Somebody else's environment looks like one that doesn't exist.
+ */
+export interface EnvScope {
+  identity: FindEnvScopeIdentity;
+  list(who: EnvScopeIdentity): Promise<MyEnvsView>;
+  one(who: EnvScopeIdentity, envId: string): Promise<MyEnvView>;
+  create(who: EnvScopeIdentity, body: Record<string, unknown>): Promise<PublicVm | null>;
+  act(who: EnvScopeIdentity, envId: string, action: EnvAction, body: Record<string, unknown>): Promise<unknown>;
+  backfillOwners(options?: { dryRun?: boolean }): Promise<BackfillResult>;
+}
+
+interface Collaborators {
+  identities: Identities;
+  backOffice: BackOfficeIdentities;
+  environments: EnvironmentClient;
+  deployment: Deployment;
+}
+
+export function createEnvScope(dataRoot: string, collaborators: Collaborators): EnvScope {
+  const { identities, backOffice, environments, deployment } = collaborators;
+  const backfill = createOwnerBackfill(dataRoot, environments);
+  const { act } = createEnvActions(dataRoot, environments, deployment);
+
+  async function visible(who: EnvScopeIdentity, envId: string) {
+    const vm = (await allEnvironments(environments, '环境服务不可达')).find(({ id }) => id === envId);
+    const row = vm && viewOf(vm, (await appOwnerInfo(dataRoot, vm.appId ?? '')) ?? undefined);
+    if (!row || !isVisible(row, who)) throw new Refusal('env_not_found', '环境不存在');
+    return { vm, row };
+  }
+
+  return {
+    identity: envScopeIdentities(dataRoot, identities, backOffice),
+    backfillOwners: backfill.run,
+    create: (who, body) => createEnvironment(dataRoot, environments, who, body),
+    act: async (who, envId, action, body) => act(who, (await visible(who, envId)).vm, action, body),
+    async list(who) {
+      await backfill.runByTheWay();
+      const vms = await allEnvironments(environments, '环境服务不可达，暂不能读取环境');
+      const apps = await ownerIndex(dataRoot);
+      const rows = vms.map((vm) => viewOf(vm, apps.get(vm.appId ?? ''))).filter((row) => isVisible(row, who));
+      const { role, scope, canWrite, prodAllowed, actor } = who;
+      return {
+        asOf: new Date().toISOString(),
+        ...{ role, scope, canWrite, prodAllowed, actor },
+        envTypeSpec: ENV_TYPE_SPEC,
+        summary: summaryOf(rows),
+        apps: groupsOf(rows),
+        rows,
+      };
+    },
+    async one(who, envId) {
+      const { row } = await visible(who, envId);
+      const path = `/env/vms/${encodeURIComponent(envId)}`;
+      const [record, kept] = await Promise.all([
+        environments.read<PublicVm>(path, ENV_TIMEOUT_MS),
+        environments.read<{ snapshots: PublicSnapshot[] }>(`${path}/snapshots`, ENV_TIMEOUT_MS),
+      ]);
+      return {
+        asOf: new Date().toISOString(),
+        role: who.role,
+        canWrite: who.canWrite,
+        env: row,
+        raw: record.ok ? record.data : null,
+        snapshots: (kept.ok && kept.data?.snapshots) || [],
+        stale: !record.ok || !kept.ok,
+      };
+    },
+  };
+}

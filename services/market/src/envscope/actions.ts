@@ -1,0 +1,65 @@
+import { Refusal } from '#common';
+import type { PublicVm } from '#contracts/environments';
+import { ENV_ACTIONS, type EnvAction } from '#contracts/market-environments';
+import { RelayedRefusal } from '#server';
+import { audit } from '../audit.ts';
+import { stateAfterTimeout } from '../environments/after-timeout.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
+import type { Deployment } from '../release/deployment.ts';
+import { admit } from './admission.ts';
+import type { EnvScopeIdentity } from './identity.ts';
+
+type Body = Record<string, unknown>;
+
+export interface EnvActions {
+  /** Carries out one action in the name of somebody who may see the environment; gives what the service says to it. */
+  act(who: EnvScopeIdentity, env: PublicVm, action: EnvAction, body: Body): Promise<unknown>;
+}
+
+export function isEnvAction(action: string): action is EnvAction {
+  return ENV_ACTIONS.includes(action as EnvAction);
+}
+
+export function createEnvActions(
+  dataRoot: string,
+  environments: EnvironmentClient,
+  deployment: Pick<Deployment, 'deployPayload'>,
+): EnvActions {
+  /** Which version, and where its package lies, is for the market to say; a caller could name any file of the host. */
+  async function deployBody(who: EnvScopeIdentity, env: PublicVm, body: Body) {
+    const { appId, version, meta } = await admit(dataRoot, who, env, body);
+    const { artifact: _, artifactUrl: _url, sha256: _sum, buildId: _build, ...rest } = body;
+    const payload = deployment.deployPayload(appId, version, meta);
+    return { ...rest, ...payload, deployedBy: who.actor, deploySource: 'market' };
+  }
+
+  async function failure(action: EnvAction, env: PublicVm, reply: EnvironmentReply<unknown>): Promise<Refusal> {
+    const { status, reason, timedOut } = reply;
+    const message = timedOut ? await stateAfterTimeout(environments, [env.id]) : reply.message;
+    const isNamed = status !== 0 && reason !== 'internal_error';
+    const usual = action === 'delete' ? '删除失败' : `${action} 失败`;
+    return new RelayedRefusal(status || 502, isNamed ? reason : `env_${action}_failed`, message || usual);
+  }
+
+  return {
+    async act(who, env, action, body) {
+      if (env.envType === 'prod' && !who.prodAllowed && ['delete', 'rollback'].includes(action))
+        throw new Refusal('prod_requires_admin', '生产环境的删除/回滚只能由管理员执行');
+      if (action === 'delete' && who.scope === 'own' && body.confirm !== true)
+        throw new Refusal('confirm_required', '删除环境需要二次确认（confirm: true）');
+      const path = `/env/vms/${encodeURIComponent(env.id)}`;
+      const deploy = action === 'deploy' ? await deployBody(who, env, body) : null;
+      const { deployedBy: _, ...asked } = body; // who did it is never the caller's to say
+      const reply = await (action === 'delete'
+        ? environments.change('DELETE', path)
+        : environments.change('POST', `${path}/${action}`, deploy ?? asked));
+      const isGone = action === 'delete' && reply.status === 404;
+      if (!reply.ok && !isGone) throw await failure(action, env, reply);
+      const { appId, envType } = env;
+      const deployed = deploy && { appId: deploy.appId, version: deploy.version, deployedBy: deploy.deployedBy };
+      const detail = { appId, envType, ...deployed, result: 'ok' };
+      audit(dataRoot, { actor: who.actor, action: `env.${action}`, target: `env:${env.id}`, detail });
+      return reply.data;
+    },
+  };
+}

@@ -1,0 +1,74 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { describeError } from '#common';
+import type { PublicVm } from '#contracts/environments';
+import { ENV_TIMEOUT_MS } from '../environments/all-environments.ts';
+import { ownerIndex } from '../environments/app-owners.ts';
+import type { EnvironmentClient } from '../environments/client.ts';
+
+/** What became of the environments that had no owner. */
+export interface BackfillCounts {
+  checked: number;
+  filled: number;
+  /** Nobody knows whose they are, and nothing is guessed. */
+  unowned: number;
+  failed: number;
+  /** The first ones that got an owner, or would get one. */
+  changed: { envId: string; appId: string; ownerId: string }[];
+}
+
+export type BackfillResult = BackfillCounts & ({ ok: true } | { ok: false; reason: string });
+
+/** Writes into older environments who owns them, as the market knows it from their apps. */
+export interface OwnerBackfill {
+  run(options?: { dryRun?: boolean }): Promise<BackfillResult>;
+  /** The same by the way, at most once a minute. Whoever lists environments waits only a moment for it. */
+  runByTheWay(): Promise<void>;
+}
+
+export const BACKFILL_THROTTLE_MS = 60_000;
+const MOST_NAMED = 20;
+
+export function createOwnerBackfill(dataRoot: string, environments: EnvironmentClient): OwnerBackfill {
+  let finishedAt = 0;
+  let current: Promise<unknown> | null = null;
+
+  async function run({ dryRun = false } = {}): Promise<BackfillResult> {
+    const counts: BackfillCounts = { checked: 0, filled: 0, unowned: 0, failed: 0, changed: [] };
+    const { ok, data, reason } = await environments.read<{ vms: PublicVm[] }>('/env/vms', ENV_TIMEOUT_MS);
+    if (!ok || !data) return { ok: false, reason: reason || 'env_unreachable', ...counts };
+    const owners = await ownerIndex(dataRoot);
+    for (const { id: envId, appId, ownerId: known } of data.vms) {
+      counts.checked++;
+      if (known) continue;
+      const app = owners.get(appId ?? '');
+      if (!app?.ownerId) {
+        counts.unowned++;
+        continue;
+      }
+      const { ownerId, ownerName, ownerEmail, appName } = app;
+      if (!dryRun) {
+        const owner = { ownerId, ownerName, ownerEmail, appName };
+        const path = `/env/vms/${encodeURIComponent(envId)}`;
+        const patched = await environments.change('PATCH', path, owner, ENV_TIMEOUT_MS);
+        counts[patched.ok ? 'filled' : 'failed']++;
+        if (!patched.ok) continue;
+      }
+      if (counts.changed.length < MOST_NAMED) counts.changed.push({ envId, appId: app.appId, ownerId });
+    }
+    finishedAt = Date.now();
+    return { ok: true, ...counts };
+  }
+
+  return {
+    run,
+    async runByTheWay() {
+      if (Date.now() - finishedAt < BACKFILL_THROTTLE_MS) return;
+      current ??= run()
+        .catch((error) => console.warn(`[market] 环境 owner 回填失败（不影响读）: ${describeError(error)}`))
+        .finally(() => {
+          current = null;
+        });
+      await Promise.race([current, wait(ENV_TIMEOUT_MS, undefined, { ref: false })]);
+    },
+  };
+}

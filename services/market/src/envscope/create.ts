@@ -1,0 +1,51 @@
+import { cutUnits, isAbsent, Refusal, textOf } from '#common';
+import { ENV_TYPES, type EnvType, type PublicVm } from '#contracts/environments';
+import { RelayedRefusal } from '#server';
+import { audit } from '../audit.ts';
+import { appOwnerInfo } from '../environments/app-owners.ts';
+import type { EnvironmentClient } from '../environments/client.ts';
+import type { EnvScopeIdentity } from './identity.ts';
+
+/** Makes an environment for any app. Only those who look after all of them may; developers file a request. */
+export async function createEnvironment(
+  dataRoot: string,
+  environments: EnvironmentClient,
+  { actor }: EnvScopeIdentity,
+  body: Record<string, unknown>,
+): Promise<PublicVm | null> {
+  const appId = textOf(body.appId);
+  if (!appId) throw new Refusal('app_required', '必须选择所属应用：环境必须挂在应用上，才能按 owner 隔离');
+  const app = await appOwnerInfo(dataRoot, appId);
+  if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+  const envType = typeFrom(body);
+  const { appName, ownerId, ownerName, ownerEmail } = app;
+  const hostId = textOf(body.hostId);
+  const reply = await environments.change<PublicVm>('POST', '/env/vms', {
+    name: cutUnits(textOf(body.name) || `${appName}-${envType}`, 60),
+    cpu: isAbsent(body.cpu) ? 1 : body.cpu,
+    memMB: isAbsent(body.memMB) ? 512 : body.memMB,
+    diskGB: isAbsent(body.diskGB) ? 10 : body.diskGB,
+    purpose: cutUnits(textOf(body.purpose), 200),
+    ...{ appId, appName, envType, ownerId, ownerName, ownerEmail },
+    ...(envType === 'prod' && { confirmProd: true }),
+    createdBy: `admin:${actor}`,
+    ...(hostId && { hostId }),
+  });
+  if (!reply.ok) {
+    const status = reply.status || (reply.reason === 'env_not_configured' ? 503 : 502);
+    const message = reply.timedOut ? '环境服务没有及时答复，请刷新列表确认是否已创建' : reply.message;
+    throw new RelayedRefusal(status, reply.reason || 'env_create_failed', message || '创建环境失败');
+  }
+  const id = reply.data?.id ?? '';
+  const detail = { appId, envType, name: reply.data?.name, ownerId, result: 'ok' };
+  audit(dataRoot, { actor, action: 'env.create', target: `env:${id}`, detail });
+  return reply.data;
+}
+
+function typeFrom(body: Record<string, unknown>): EnvType {
+  const envType = (textOf(body.envType).toLowerCase() || 'test') as EnvType;
+  if (!ENV_TYPES.includes(envType)) throw new Refusal('bad_env_type', 'envType 只能是 dev/test/staging/prod');
+  if (envType === 'prod' && body.confirmProd !== true)
+    throw new Refusal('prod_confirm_required', '创建生产环境必须二次确认（confirmProd: true）');
+  return envType;
+}
