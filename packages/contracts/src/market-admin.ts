@@ -94,10 +94,14 @@ export interface AdminOverview extends Pick<AdminCatalogView, 'featured' | 'anno
   recentAudit: unknown[];
 }
 
-export interface RecentReview extends Pick<ReviewRecord, 'action' | 'at' | 'by' | 'comment'> {
+/** A step in a version's review, with how many gates it had passed. */
+export interface ReviewStep extends Pick<ReviewRecord, 'action' | 'at' | 'by' | 'comment'> {
+  checksPassed: number;
+  checksFailed: number;
+}
+
+export interface RecentReview extends ReviewStep {
   appId: string;
   name: string;
   version: string;
-  checksPassed: number;
-  checksFailed: number;
 }

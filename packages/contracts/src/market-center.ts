@@ -1,5 +1,4 @@
 import type { PublicVm } from './environments.ts';
-import type { ReviewRecord } from './market-apps.ts';
 import type { AppCatalogFields } from './market-catalog.ts';
 import type { FollowReason, Listing, ListingState } from './market-releases.ts';
 
@@ -192,10 +191,4 @@ export interface MyAppsView {
   env: EnvFreshness;
   groups: Record<'todo' | 'doing' | 'listed', MyAppRow[]>;
   count: number;
-}
-
-/** A decision about a version, with how many gates it had passed. */
-export interface ReviewDecision extends Pick<ReviewRecord, 'action' | 'at' | 'by' | 'comment'> {
-  checksPassed: number;
-  checksFailed: number;
 }

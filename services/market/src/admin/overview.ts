@@ -1,6 +1,6 @@
 import { newestFirst } from '#common';
-import type { AdminOverview, AdminTodo, RecentReview, ReviewQueueRow } from '#contracts/market-admin';
-import type { AppSummary } from '#contracts/market-apps';
+import type { AdminOverview, AdminTodo, RecentReview, ReviewQueueRow, ReviewStep } from '#contracts/market-admin';
+import type { AppSummary, ReviewRecord } from '#contracts/market-apps';
 import type { DevApply, PublicDev, PublicUser } from '#contracts/market-people';
 import { VERSION } from '../about.ts';
 import { readAudit } from '../audit.ts';
@@ -124,19 +124,20 @@ export function recentReviews(apps: AppSummary[]): RecentReview[] {
       versions.flatMap(({ version, reviews }) =>
         reviews
           .filter(({ action }) => SHOWN_ACTIONS.includes(action))
-          .map(({ action, at, by, comment, checks = [] }) => ({
-            appId,
-            name,
-            version,
-            action,
-            at,
-            by: by || 'reviewer',
-            comment: comment || '',
-            checksPassed: checks.filter(({ ok }) => ok === true).length,
-            checksFailed: checks.filter(({ ok }) => ok === false).length,
-          })),
+          .map((review) => ({ appId, name, version, ...reviewStep(review) })),
       ),
     )
     .sort(newestFirst(({ at }) => at))
     .slice(0, 8);
+}
+
+export function reviewStep({ action, at, by, comment, checks = [] }: ReviewRecord): ReviewStep {
+  return {
+    action,
+    at,
+    by: by || 'reviewer',
+    comment: comment || '',
+    checksPassed: checks.filter(({ ok }) => ok === true).length,
+    checksFailed: checks.filter(({ ok }) => ok === false).length,
+  };
 }

@@ -1,6 +1,7 @@
 import type { AppSummary } from '#contracts/market-apps';
 import { STATE_LABELS } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
+import { reviewStep } from '../admin/overview.ts';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 import { getListing, lastDecision } from '../listings.ts';
@@ -9,7 +10,7 @@ import { readMeta } from '../store.ts';
 import { buildBlockers, gateOf } from './blockers.ts';
 import { type EnvFacts, envFacts } from './facts.ts';
 import { ENV_TYPE_SPEC } from './fixed.ts';
-import { appAudit, decisionView, developerIndex, headOf, ownerIdOf, ownerOfId, versionHead } from './reading.ts';
+import { appAudit, developerIndex, headOf, ownerIdOf, ownerOfId, versionHead } from './reading.ts';
 import { fourStates, listingOf } from './states.ts';
 
 const MOST_ALERTS = 5;
@@ -42,7 +43,7 @@ export async function centerApp(dataRoot: string, environments: EnvironmentClien
     ),
     review: {
       pending: app.versions.some(({ status }) => status === 'review'),
-      latest: decided ? decisionView(decided) : null,
+      latest: decided ? reviewStep(decided) : null,
       gates: decided?.checks ?? [],
     },
     listing: { ...listing, tags, category, featured, changelog },

@@ -1,6 +1,7 @@
 import { newestFirst, Refusal } from '#common';
 import type { MyAppRow, MyAppsView } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
+import { reviewStep } from '../admin/overview.ts';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 import { readListings, versionStateOf } from '../listings.ts';
@@ -9,7 +10,7 @@ import { listApps } from '../store.ts';
 import { appInWhole } from './app.ts';
 import { buildBlockers, nextActionOf } from './blockers.ts';
 import { envFacts, freshnessOf } from './facts.ts';
-import { appAudit, decisionView, developerIndex, headOf, ownerIdOf, versionHead } from './reading.ts';
+import { appAudit, developerIndex, headOf, ownerIdOf, versionHead } from './reading.ts';
 import { fourStates } from './states.ts';
 
 /** A developer's apps, by what they need. */
@@ -66,7 +67,7 @@ export async function myApp(dataRoot: string, environments: EnvironmentClient, d
     })),
     review: {
       pending,
-      latest: decided ? { version: decided.version, ...decisionView(decided.review) } : null,
+      latest: decided ? { version: decided.version, ...reviewStep(decided.review) } : null,
       gates: decided?.review.checks ?? [],
       canSubmit: !pending && ['uploaded', 'rejected'].includes(versionStateOf(app.versions[0]) ?? ''),
     },

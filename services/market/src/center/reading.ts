@@ -1,6 +1,6 @@
-import type { AppSummary, ReviewRecord, VersionRow } from '#contracts/market-apps';
+import type { AppSummary, VersionRow } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
-import { type OwnerRef, type ReviewDecision, STATE_LABELS } from '#contracts/market-center';
+import { type OwnerRef, STATE_LABELS } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
 import { devIndex, typeLabelOf } from '../admin/app-views.ts';
 import { isExternal } from '../app-types.ts';
@@ -67,16 +67,5 @@ export function versionHead(row: VersionRow) {
     updatedAt: row.updatedAt,
     downloads: row.downloads,
     reviewCount: row.reviews.length,
-  };
-}
-
-export function decisionView({ action, at, by, comment, checks = [] }: ReviewRecord): ReviewDecision {
-  return {
-    action,
-    at,
-    by: by || 'reviewer',
-    comment: comment || '',
-    checksPassed: checks.filter(({ ok }) => ok === true).length,
-    checksFailed: checks.filter(({ ok }) => ok === false).length,
   };
 }

@@ -6,7 +6,7 @@ import type { VersionMeta } from '#contracts/market-apps';
 import { tempDir } from '#tests/support';
 import { readAudit } from '../audit.ts';
 import { mutateCatalog } from '../catalog.ts';
-import { changeListings, fileOf, getListing, readListings, setListing } from '../listings.ts';
+import { changeListings, fileOf, getListing, readListings, setListing, writeListings } from '../listings.ts';
 import { newVersion } from '../store.fixture.ts';
 import { putArtifact } from '../store.ts';
 import { createFollowing } from './reconcile.ts';
@@ -122,6 +122,7 @@ test('a damaged ledger is never written over', async (t) => {
     assert.equal(await following.maybeReconcile(), null);
     await assert.rejects(following.reconcileListings(), { reason: 'listings_damaged' });
     await assert.rejects(setListing(dataRoot, 'pump-a', {}), { reason: 'listings_damaged' });
+    await assert.rejects(writeListings(dataRoot, new Map()), { reason: 'listings_damaged' });
     assert.equal(fs.readFileSync(fileOf(dataRoot), 'utf8'), text);
   }
   fs.rmSync(fileOf(dataRoot));
