@@ -104,12 +104,15 @@ export interface PipelineRecord {
 
 export interface ReviewEnvironment {
   version: string;
+  /** When its preparation began. */
   at: string;
   ok: boolean;
-  envId: string | null;
+  envId?: string;
   error?: string;
   detail?: string;
-  skipped?: boolean;
+  /** Why the environment is empty: not every version is made to run in one. */
+  skipped?: string;
+  /** After the decision. */
   cleanedAt?: string;
   cleanupError?: string;
 }

@@ -4,13 +4,16 @@ import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-of
 import { createDataChannel, type DataChannel } from './data-channel/channel.ts';
 import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-check.ts';
 import { createDelivery, type Delivery } from './delivery.ts';
+import { createEnvRequests, type EnvRequests } from './env-requests.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
+import { createEnvScope, type EnvScope } from './envscope.ts';
 import { createIdentities, type Identities } from './identities.ts';
 import { createFollowing, type Following } from './listings/reconcile.ts';
 import { createDeployment, type Deployment } from './release/deployment.ts';
 import type { Settings } from './settings.ts';
 import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
 import { loadSigning, type Signing } from './signing/signing.ts';
+import { createStaging, type Staging } from './staging/staging.ts';
 
 /** What the routes of the market work with. */
 export interface Parts {
@@ -25,6 +28,11 @@ export interface Parts {
   dataChannel: DataChannel;
   environments: EnvironmentClient;
   deployment: Deployment;
+  /** Where versions are tried out while they are reviewed. */
+  staging: Staging;
+  /** Whose environments are whose, and what people may do with theirs. */
+  envScope: EnvScope;
+  envRequests: EnvRequests;
   /** Lets what is online follow production. */
   following: Following;
   /** Whether the data keys that apps name are good. */
@@ -37,6 +45,9 @@ export interface Parts {
 export function createParts(settings: Settings): Parts {
   const identities = createIdentities(settings);
   const environments = createEnvironmentClient(settings.env);
+  const backOffice = createBackOfficeIdentities(settings, identities);
+  const deployment = createDeployment(settings, environments);
+  const people = { identities, backOffice, environments };
   const dataChannel = createDataChannel(settings.data);
   const keyChecks = createDataKeyChecks(dataChannel);
   const appKeys = createAppKeyIssuing(settings.dataRoot, dataChannel);
@@ -46,10 +57,13 @@ export function createParts(settings: Settings): Parts {
     codes: signInCodes(),
     signing: loadSigning(settings),
     delivery: createDelivery(settings),
-    backOffice: createBackOfficeIdentities(settings, identities),
+    backOffice,
     dataChannel,
     environments,
-    deployment: createDeployment(settings, environments),
+    deployment,
+    staging: createStaging(settings, environments, deployment),
+    envScope: createEnvScope(settings.dataRoot, { ...people, deployment }),
+    envRequests: createEnvRequests(settings.dataRoot, people),
     following: createFollowing(settings, environments),
     keyChecks,
     appKeys,

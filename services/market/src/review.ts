@@ -1,25 +1,7 @@
-import { isRecord } from '#common';
-import type { DataScope } from '#contracts/dataauth';
-
+/** What a machine finds out about a version before a person decides whether it may be published. */
+export { BACKEND_MODES, backendUrlKind } from './review/backend.ts';
+export { approvedCapabilities, dataScopesOf } from './review/catalogues.ts';
+export { runGates } from './review/gates.ts';
+export { normalizeScopes, type RequestedScope } from './review/scopes.ts';
+export { type GateSummary, HARD_GATES, summarize } from './review/summary.ts';
 export { canTransition, downloadable, STATUS_LABEL, TRANSITIONS } from './store/statuses.ts';
-
-/** What an app's manifest asks for; lines and stations are carried along. */
-export type RequestedScope = DataScope & { lines?: unknown; stations?: unknown };
-
-/**
- * The data scopes that a manifest's `requestedScopes` names: a list of them, or a short form that stands for every pair
- * of its systems and device types.
- */
-export function normalizeScopes(requested: unknown): RequestedScope[] {
-  if (Array.isArray(requested)) return requested.filter((scope) => isRecord(scope) && Boolean(scope.system));
-  if (!isRecord(requested)) return [];
-  const { lines, stations, dataDomains } = requested;
-  const domains = Array.isArray(dataDomains) && dataDomains.length > 0 ? dataDomains : ['*'];
-  return listOf(requested.systems).flatMap((system) =>
-    listOf(requested.deviceTypes).map((deviceType) => ({ system, deviceType, dataDomains: domains, lines, stations })),
-  );
-}
-
-function listOf(value: unknown): string[] {
-  return Array.isArray(value) ? value : [(value as string) || '*'];
-}

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { installPath, numberOf, withoutSlash } from '#common';
+import { codeRoot, installPath, numberOf, withoutSlash } from '#common';
 
 /** A service behind the market. Empty: not set up. */
 export interface Upstream {
@@ -56,6 +56,17 @@ export interface Settings {
     /** What its runner shows here. */
     token: string;
   };
+  /** Where the review looks up what apps may do. */
+  review: {
+    /** The first that can be read is the catalogue of capabilities. */
+    capabilityFiles: string[];
+    /** The data service, as far as it tells which data an app may read; empty: the ledger in `grantsFolder` does. */
+    grantsBase: string;
+    internalToken: string;
+    grantsFolder: string;
+    /** Who knows the owner's systems. */
+    catalogBase: string;
+  };
   /** Where browsers open published apps; empty: here. */
   deliveryBase: string;
   /** Where environments fetch packages, and reviewers find the console. */
@@ -108,6 +119,18 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
       workflow: text('MARKET_PIPELINE_WORKFLOW', 'davudov-pipeline.yml'),
       giteaToken: text('MARKET_GITEA_TOKEN'),
       token: text('MARKET_PIPELINE_TOKEN'),
+    },
+    review: {
+      capabilityFiles: [
+        ...(env.CAPABILITY_FILE ? [path.resolve(env.CAPABILITY_FILE)] : []),
+        path.join(codeRoot, 'services/data/capabilities/capabilities.json'),
+        path.join(codeRoot, 'services/mock/src/real/capabilities-06-07.json'),
+        installPath('config', 'capabilities.json'),
+      ],
+      grantsBase: base('DATA_GRANTS_URL'),
+      internalToken: text('DATA_INTERNAL_TOKEN'),
+      grantsFolder: path.resolve(env.DATA_AUTH_DIR || env.DATA_DIR || installPath('var', 'dataauth')),
+      catalogBase: base('CATALOG_BASE') || 'http://127.0.0.1:18080',
     },
     deliveryBase: base('MARKET_DELIVERY_BASE'),
     publicBase: base('MARKET_PUBLIC_BASE'),

@@ -17,13 +17,20 @@ import { dataServiceRoutes } from './data-service.ts';
 import { deliveryRoutes } from './delivery.ts';
 import { developerRoutes } from './developers.ts';
 import { developerAdminRoutes } from './developers-admin.ts';
+import { envAdminRoutes } from './env-admin.ts';
+import { envRequestRoutes } from './env-requests.ts';
+import { myEnvironmentRoutes } from './my-environments.ts';
 import { pageRoutes } from './pages.ts';
 import { releaseRoutes } from './releases.ts';
+import { stagingRoutes } from './staging.ts';
+import { submissionRoutes } from './submissions.ts';
 
 /** The first route that fits takes a request, so what has a name of its own stands before what takes any. */
 export function allRoutes(parts: Parts): RouteSpec[] {
   const features = [
     dataSignInRoutes,
+    envAdminRoutes,
+    envRequestRoutes,
     environmentDoor,
     serviceDoors,
     pageRoutes,
@@ -40,6 +47,9 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     appDataRoutes,
     dataServiceRoutes,
     releaseRoutes,
+    myEnvironmentRoutes,
+    submissionRoutes,
+    stagingRoutes,
     deliveryRoutes,
     centerRoutes, // last: it answers whatever is left below its path
   ];

@@ -1,0 +1,49 @@
+import { Refusal } from '#common';
+import { type RouteContext, type RouteSpec, route } from '#server';
+import { audit } from '../audit.ts';
+import type { Parts } from '../parts.ts';
+import { latestReviewEnvOf, reviewEnvView } from '../staging/view.ts';
+import { knownApp } from '../store/known-app.ts';
+import { isValidAppId } from '../store.ts';
+import { reviewerOnly } from '../submissions/reviewer.ts';
+
+/** Where reviewers try a version out before they decide. */
+export function stagingRoutes(parts: Parts): RouteSpec[] {
+  const { settings, identities, staging } = parts;
+  const { dataRoot } = settings;
+  const path = '/market/api/v1/apps/:appId/review-env';
+  const admitted = reviewerOnly(identities);
+
+  async function reviewer(ctx: RouteContext) {
+    if (!isValidAppId(ctx.params.appId)) throw new Refusal('bad_request', 'appId 不合法');
+    return admitted(ctx);
+  }
+
+  return [
+    route('GET', path, { caller: reviewer }, async ({ params: { appId = '' } }) => {
+      const app = await knownApp(dataRoot, appId);
+      return reviewEnvView(parts, appId, await latestReviewEnvOf(dataRoot, app));
+    }),
+    route('POST', `${path}/rebuild`, { caller: reviewer }, async ({ params: { appId = '' }, caller }) => {
+      const { versions } = await knownApp(dataRoot, appId);
+      const waiting = versions.find(({ status }) => status === 'review');
+      if (!waiting) throw new Refusal('no_review_version', '当前没有送审中的版本，无法重建审核环境');
+      const { version } = waiting;
+      const made = await staging.startReviewEnvPreparation(appId, version, { force: true });
+      const { envId = '', ok = false, error = '' } = made ?? {};
+      const detail = { actorRole: caller.role, envId, ok, error };
+      audit(dataRoot, {
+        actor: caller.actor,
+        action: 'app.review_env.rebuild',
+        target: `app:${appId}@${version}`,
+        detail,
+      });
+      return reviewEnvView(parts, appId, made);
+    }),
+    ...[path, `${path}/rebuild`].map((address) =>
+      route('*', address, { body: 'stream' }, ({ req }) => {
+        throw new Refusal('method_not_allowed', `该路径不支持 ${req.method}`);
+      }),
+    ),
+  ];
+}
