@@ -3,11 +3,11 @@ import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import type { PublicVm } from '#contracts/environments';
 import type { VersionMeta } from '#contracts/market-apps';
 import type { DeployResult } from '#contracts/market-releases';
+import { stateAfterTimeout } from '../environments/after-timeout.ts';
+import { ENV_TIMEOUT_MS } from '../environments/all-environments.ts';
 import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
 import type { Settings } from '../settings.ts';
 import { storedArtifactPath } from '../store.ts';
-
-const LIST_MS = 1500;
 
 /** Where the environment service finds the package of a version. */
 export interface PackagePayload {
@@ -63,20 +63,8 @@ export function createDeployment(
 ): Deployment {
   const marketBase = publicBase || `http://127.0.0.1:${port}`;
 
-  async function allEnvs(): Promise<PublicVm[] | null> {
-    const { ok, data } = await environments.read<{ vms?: PublicVm[] }>('/env/vms', LIST_MS);
-    return ok && Array.isArray(data?.vms) ? data.vms : null;
-  }
-
-  /** What went wrong. After a time-out the work may have succeeded all the same, so people are told what runs now. */
   async function faultOf({ timedOut, message }: EnvironmentReply<unknown>, vmIds: string[]): Promise<string> {
-    if (!timedOut) return message;
-    const envs = (await allEnvs())?.filter(({ id }) => vmIds.includes(id));
-    if (!envs) return '等待超时，无法确认环境现在运行的版本';
-    const running = envs.map(({ name, id, status, appVersion }) =>
-      status === 'running' ? `${name || id} 运行 v${appVersion}` : `${name || id} 未运行`,
-    );
-    return `等待超时，环境现在的状态：${running.join('、')}`;
+    return timedOut ? stateAfterTimeout(environments, vmIds) : message;
   }
 
   const deployPayload: Deployment['deployPayload'] = (appId, version, meta) => ({
@@ -90,8 +78,11 @@ export function createDeployment(
   return {
     configured: environments.configured,
     deployPayload,
-    fetchProdEnvs: async (appId) =>
-      (await allEnvs())?.filter((env) => env.appId === appId && env.envType === 'prod') ?? null,
+    async fetchProdEnvs(appId) {
+      const { ok, data } = await environments.read<{ vms?: PublicVm[] }>('/env/vms', ENV_TIMEOUT_MS);
+      if (!ok || !Array.isArray(data?.vms)) return null;
+      return data.vms.filter((env) => env.appId === appId && env.envType === 'prod');
+    },
     async deployToEnv(vmId, appId, version, meta, deployedBy) {
       const reason = skipReasonOf(meta);
       if (reason) return { skipped: true, reason, vmId };
