@@ -4,10 +4,12 @@ import type { TestContext } from 'node:test';
 import type { ServiceRights } from '#contracts/market-people';
 import { startGateway, type TestGateway } from '#tests/gateway';
 import type { ServiceReply } from '#tests/service';
+import { tempDir, until } from '#tests/support';
 import { cookieOf, type TestMarket } from '../market.fixture.ts';
 
 export interface TestDeveloper {
   id: string;
+  userId: string;
   /** As a browser shows the developer session. */
   cookie: string;
   /** Of the account behind it. */
@@ -20,9 +22,10 @@ export async function developer(
   email: string,
   rights: Partial<ServiceRights> = {},
 ): Promise<TestDeveloper> {
-  const { headers } = await market.person(email, { market: 'developer', ...rights });
+  const { user, headers } = await market.person(email, { market: 'developer', ...rights });
   const session = await market.send('POST', '/market/api/v1/dev/sso', undefined, headers);
-  return { id: session.body.dev.id, ...cookieOf(session), token: headers['x-davudov-token']! } as TestDeveloper;
+  const { cookie } = cookieOf(session);
+  return { id: session.body.dev.id, userId: user.id, cookie: cookie!, token: headers['x-davudov-token']! };
 }
 
 /** The desktop client's gateway, with that person signed in. */
@@ -39,6 +42,19 @@ export const said = async (reply: Promise<ServiceReply>) => {
   return `${status} ${body.error ?? ''}`.trim();
 };
 
-/** Code of an app that comes up only once the file is there: until then the environment service is busy with it. */
-export const waitFor = (file: string) =>
-  `while (!fs.existsSync(${JSON.stringify(file)})) await new Promise((go) => setTimeout(go, 50));`;
+/**
+ * An app that comes up only when it is told to: until then the environment service is busy with it. `code` goes into its
+ * package.
+ */
+export function slowApp(t: TestContext) {
+  const folder = tempDir(t);
+  const [begun, go] = ['begun', 'go'].map((name) => path.join(folder, name)) as [string, string];
+  const code = `
+    fs.writeFileSync(${JSON.stringify(begun)}, '');
+    while (!fs.existsSync(${JSON.stringify(go)})) await new Promise((next) => setTimeout(next, 20));`;
+  return {
+    code,
+    begun: () => until('the start of the slow app', () => fs.existsSync(begun)),
+    go: () => fs.writeFileSync(go, ''),
+  };
+}
