@@ -1,7 +1,6 @@
 /** The HTTP status of each reason; 400 for those that are not named. A route whose status differs names its own. */
 export const STATUSES: Record<string, number> = {
   admin_required: 401,
-  already_decided: 409,
   app_id_taken: 409,
   app_key_not_found: 404,
   app_not_found: 404,

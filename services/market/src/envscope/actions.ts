@@ -25,10 +25,10 @@ export function createEnvActions(
   environments: EnvironmentClient,
   deployment: Pick<Deployment, 'deployPayload'>,
 ): EnvActions {
-  /** Which version, and where its package lies, is for the market to say; a caller could name any file of the host. */
+  /** The market says where the package lies: a caller could name any file of the host. */
   async function deployBody(who: EnvScopeIdentity, env: PublicVm, body: Body) {
     const { appId, version, meta } = await admit(dataRoot, who, env, body);
-    const { artifact: _, artifactUrl: _url, sha256: _sum, buildId: _build, ...rest } = body;
+    const { buildId: _, sha256: _digest, ...rest } = body;
     const payload = deployment.deployPayload(appId, version, meta);
     return { ...rest, ...payload, deployedBy: who.actor, deploySource: 'market' };
   }

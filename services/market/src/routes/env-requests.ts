@@ -69,7 +69,7 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
     route(
       'POST',
       DECISION,
-      { caller: operator, statuses: { app_not_found: 409 } },
+      { caller: operator, statuses: { already_decided: 409, app_not_found: 409 } },
       async ({ caller, params, body }) => {
         if (!caller.canDecide) return forbidden('只读账号不能审批环境申请');
         if (params.decision === 'reject') return shown(envRequests.reject(caller, params.id!, asRecord(body)));

@@ -1,5 +1,6 @@
 import { type TransferResult, textOf, transfer } from '#common';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
+import { ENV_ACTIONS } from '#contracts/market-environments';
 import { servicesConfig } from '#profile';
 import { marketToken } from '../accounts/market-session.ts';
 import { clearDevSession } from '../market/developer-session.ts';
@@ -14,7 +15,7 @@ export interface CenterReply {
 const CENTER_PREFIX = '/market/api/v1/center';
 const UPSTREAM_TIMEOUT_MS = 15_000;
 
-export const ALLOWED_ACTIONS = ['start', 'stop', 'snapshot', 'rollback', 'deploy', 'delete'];
+export const ALLOWED_ACTIONS: readonly string[] = ENV_ACTIONS;
 
 /** What the market answers with a status of 500 or more although the fault lies with the environment service. */
 const ENV_SIDE_ERRORS = new Set([
