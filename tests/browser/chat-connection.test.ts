@@ -106,3 +106,38 @@ test('a turn that ended while the page was cut off, and whose gateway began anew
   assert.equal(await answers(page).innerText(), '正在开，开好了');
   assert.equal(await page.locator('.msg-retry').count(), 0, 'sent again, the order would be carried out twice');
 });
+
+test('a turn that was stopped elsewhere shows as stopped, whatever its agent still said', async (t) => {
+  const client = await startClient(t);
+  const way = await startWay(t, client.gateway.url);
+  const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
+  await say(page, '不停', { hang: true });
+  await until('the agent at work', () => client.model.requests[0], 30_000);
+  way.closed = true;
+  way.cut();
+  const [session] = (await client.gateway.get('/sessions')).body.data.sessions;
+  const job = async () => (await client.gateway.get(`/chat/jobs/latest?sessionId=${session.id}`)).body.data.job;
+  const { id, lastSeq } = await job();
+  await client.gateway.send('POST', `/chat/jobs/${id}/cancel`);
+  await until('the end of its agent', async () => (await job()).lastSeq > lastSeq + 1);
+  way.closed = false;
+  await status(page).getByText('已停止').waitFor();
+  assert.equal(await page.locator('.msg.bot .meta').innerText(), '已停止（服务端子进程已结束）');
+});
+
+test('a stop that comes too late leaves the turn with its own end', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  // The answer to the stop overtakes the end of the turn.
+  await page.route('**/cancel', (route) =>
+    route.fulfill({
+      json: { code: 0, data: { job: { status: 'done' }, wasRunning: false } },
+      headers: { 'access-control-allow-origin': '*' },
+    }),
+  );
+  await say(page, '开泵', ['正在开', { wait: 1500 }, '，开好了']);
+  await answers(page).getByText('正在开').waitFor();
+  await page.click('#stop');
+  await status(page).getByText('已完成').waitFor();
+  assert.equal(await answers(page).innerText(), '正在开，开好了');
+});

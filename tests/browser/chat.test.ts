@@ -75,7 +75,7 @@ test('a stop holds the queue until the user says so, and a new page goes on with
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await say(page, '写长文', ['第一段', { hang: true }]);
+  await say(page, '写长文', ['第一段', { hang: true }], ['第二段', { hang: true }]);
   await answers(page).getByText('第一段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
@@ -83,7 +83,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   const second = await until('the turn that goes on', () => client.model.requests[1], 30_000);
   assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
   assert.equal(await questions(page).last().innerText(), '继续这一轮');
-  await answers(page).last().getByText('第一段').waitFor();
+  await answers(page).last().getByText('第二段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
 

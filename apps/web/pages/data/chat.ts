@@ -38,12 +38,13 @@ export function latestJob(sessionId: string): Promise<Reply<{ job: JobSummary | 
   return askGateway(path`/chat/jobs/latest?sessionId=${sessionId}`, { timeoutMs: SUMMARY_MS });
 }
 
-export function cancelJob(id: string): Promise<Reply<unknown>> {
+/** Also tells how a job ended that was over before. */
+export function cancelJob(id: string): Promise<Reply<{ job: JobSummary }>> {
   return askGateway(path`/chat/jobs/${id}/cancel`, { method: 'POST', timeoutMs: CANCEL_MS });
 }
 
 /** Cancels whatever runs in a session. */
-export function stopSession(sessionId: string): Promise<Reply<unknown>> {
+export function stopSession(sessionId: string): Promise<Reply<object>> {
   return askGateway('/chat/stop', { body: { sessionId }, timeoutMs: CANCEL_MS });
 }
 

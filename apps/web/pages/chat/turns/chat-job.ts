@@ -1,5 +1,5 @@
 import type { ChatStreamEvent, DoneEvent, JobSummary } from '#contracts/chat';
-import { failureText } from '#kit';
+import { failureText, type Reply } from '#kit';
 import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } from '../../data/chat.ts';
 import { historyState, S } from '../chat-state.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
@@ -171,7 +171,7 @@ async function showEvents(view: RunView, liveFrom: number, signal: AbortSignal):
       forgetJob();
       finish(view, event.ok, infoOf(event));
     } else if (event.kind === 'session') adoptSession(event.sessionId);
-    else applyRunEvent(view, event, event.seq <= liveFrom);
+    else if (!view.done) applyRunEvent(view, event, event.seq <= liveFrom); // a stopped agent may still complain
   };
   await streamJobEvents(view.jobId, view.lastSeq, signal, take);
 }
@@ -246,10 +246,17 @@ export async function stopRun(): Promise<void> {
 export async function cancelCurrent(): Promise<void> {
   const connection = S.abortCtrl; // the next turn may begin before the gateway has answered
   const jobId = S.activeJobId || (await Promise.race([S.jobNamed, sleep(NAMING_MS)])) || '';
-  const reply = jobId ? await cancelJob(jobId) : S.sessionId ? await stopSession(S.sessionId) : null;
+  const reply = await askToStop(jobId);
+  const status = reply?.ok && reply.data?.job?.status;
+  if (status === 'done' || status === 'error') return; // it had just ended by itself, which the connection will tell
   const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
   connection?.abort(stopped ? STOPPED : UNHEARD);
   if (!reply || stopped) return;
   const failure = reply.status ? `HTTP ${reply.status}` : reply.message;
   addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);
+}
+
+async function askToStop(jobId: string): Promise<Reply<{ job?: JobSummary }> | null> {
+  if (jobId) return cancelJob(jobId);
+  return S.sessionId ? stopSession(S.sessionId) : null;
 }
