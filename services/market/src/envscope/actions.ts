@@ -20,6 +20,8 @@ export function isEnvAction(action: string): action is EnvAction {
   return ENV_ACTIONS.includes(action as EnvAction);
 }
 
+const LOST = '环境服务失去联系，操作可能已经完成：请稍后刷新列表确认';
+
 export function createEnvActions(
   dataRoot: string,
   environments: EnvironmentClient,
@@ -35,7 +37,8 @@ export function createEnvActions(
 
   async function failure(action: EnvAction, env: PublicVm, reply: EnvironmentReply<unknown>): Promise<Refusal> {
     const { status, reason, timedOut } = reply;
-    const message = timedOut ? await stateAfterTimeout(environments, [env.id]) : reply.message;
+    const lost = timedOut ? await stateAfterTimeout(environments, [env.id]) : LOST;
+    const message = status === 0 ? lost : reply.message;
     const isNamed = status !== 0 && reason !== 'internal_error';
     const usual = action === 'delete' ? '删除失败' : `${action} 失败`;
     return new RelayedRefusal(status || 502, isNamed ? reason : `env_${action}_failed`, message || usual);

@@ -32,9 +32,10 @@ export async function createEnvironment(
     ...(hostId && { hostId }),
   });
   if (!reply.ok) {
-    const status = reply.status || (reply.reason === 'env_not_configured' ? 503 : 502);
-    const message = reply.timedOut ? '环境服务没有及时答复，请刷新列表确认是否已创建' : reply.message;
-    throw new RelayedRefusal(status, reply.reason || 'env_create_failed', message || '创建环境失败');
+    const isOff = reply.reason === 'env_not_configured';
+    const message = reply.status || isOff ? reply.message : '环境服务没有答复，请刷新列表确认是否已创建';
+    const status = reply.status || (isOff ? 503 : 502);
+    throw new RelayedRefusal(status, reply.reason, message || '创建环境失败');
   }
   const id = reply.data?.id ?? '';
   const detail = { appId, envType, name: reply.data?.name, ownerId, result: 'ok' };

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { PublicVm } from '#contracts/environments';
 import { readAudit } from '../audit.ts';
+import type { EnvironmentClient } from '../environments/client.ts';
 import { clientOf, developer, said, slowApp } from '../environments/people.fixture.ts';
 import { startProduction } from '../environments/production.fixture.ts';
 import { setListing } from '../listings.ts';
 import { admin } from '../market.fixture.ts';
+import { createEnvActions } from './actions.ts';
+import type { EnvScopeIdentity } from './identity.ts';
 
 const MINE = '/market/api/v1/center/my-envs';
 
@@ -200,4 +204,25 @@ test('lists don’t wait for owners to be noted while the service is busy', asyn
   assert.equal((await backfill()).body.filled, 1);
   assert.deepEqual(await sources(), ['env', 'env']);
   assert.equal((await backfill()).body.filled, 0);
+});
+
+test('work that nobody has seen end is told as what it is', async () => {
+  const none = { ok: false, status: 0, data: null, message: 'socket hang up' };
+  const now = { id: 'vm_1', name: '联调', status: 'running', appVersion: '1.1.0' } as PublicVm;
+  const cases: [reply: object, message: RegExp][] = [
+    [{ reason: 'env_unreachable', timedOut: true }, /^等待超时，.*联调 运行 v1\.1\.0$/],
+    [{ reason: 'env_unreachable', timedOut: false }, /^环境服务失去联系/],
+  ];
+  for (const [reply, message] of cases) {
+    const environments = {
+      change: async () => ({ ...none, ...reply }),
+      read: async () => ({ ok: true, data: { vms: [now] } }),
+    } as unknown as EnvironmentClient;
+    const { act } = createEnvActions('', environments, { deployPayload: () => assert.fail() });
+    await assert.rejects(act({ role: 'admin', scope: 'all' } as EnvScopeIdentity, now, 'start', {}), {
+      status: 502,
+      reason: 'env_start_failed',
+      message,
+    });
+  }
 });
