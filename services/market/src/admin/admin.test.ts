@@ -44,6 +44,7 @@ test('the console lets its own accounts in, and tells the others why not', async
     ['new@example.com', 'wrong', '401 bad_credentials'],
   ];
   for (const [user, password, expected] of cases) assert.equal(await said(signIn(market, user, password)), expected);
+  assert.equal((await signIn(market, 'ops', 'wrong')).body.message, '账号或密码不对');
 
   const session = await signIn(market, 'OPS');
   assert.deepEqual([session.body.role, session.body.expiresInSec], ['ops', 28_800]);

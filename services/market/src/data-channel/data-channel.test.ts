@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { startService } from '#tests/service';
 import { setEnv } from '#tests/support';
 import { dataAdmin, M, PUMPS, startDataMarket } from '../app-data/data-market.fixture.ts';
+import { admin, startMarket } from '../market.fixture.ts';
 import { createDataChannel } from './channel.ts';
 import { createDataKeyChecks, dataKeyGate } from './key-check.ts';
 
@@ -70,4 +71,13 @@ test('the requests of users go to the data service and its answers come back as 
   const decided = new Map(requests.map((one: { id: string }) => [one.id, one]));
   assert.partialDeepStrictEqual(decided.get(first), { status: 'approved', decidedBy: 'data' });
   assert.partialDeepStrictEqual(decided.get(second), { status: 'rejected', reason: '用途不明' });
+});
+
+test('whoever decides about data learns under which name', async (t) => {
+  const market = await startMarket(t);
+  const { headers } = await market.person('li@example.com', { data: 'viewer' });
+  const me = async (who: Record<string, string>) => (await market.get(`${M}/data-approval/me`, who)).body;
+  assert.deepEqual((await me(headers)).actor, { name: 'li', roleLabel: '数据查看', level: 'viewer', admin: false });
+  assert.deepEqual((await me(admin)).actor, { name: '管理员', roleLabel: '管理员', level: 'admin', admin: true });
+  assert.equal((await me({})).error, 'login_required');
 });

@@ -22,7 +22,7 @@ export function consoleRoutes({ settings, identities }: Parts): RouteSpec[] {
       await requireSomeAccount();
       const given = asRecord(body);
       const identifier = [given.user, given.username, given.identifier].map(textOf).find(Boolean);
-      const { user } = await authenticatePassword(dataRoot, { identifier, password: given.password });
+      const { user } = await authenticatePassword(dataRoot, { identifier, password: given.password }).catch(explain);
       if (user.role === 'user') throw new Refusal('admin_required', '只有运维/管理员账号可以登录控制台');
       const { id, role } = user;
       const username = user.username || admin.user;
@@ -53,4 +53,10 @@ export function consoleRoutes({ settings, identities }: Parts): RouteSpec[] {
       return { user: actor, role, builtin: user?.builtin ?? false, account };
     }),
   ];
+}
+
+/** The console's accounts are no e-mail addresses. */
+function explain(error: unknown): never {
+  if (error instanceof Refusal && error.reason === 'bad_credentials') throw new Refusal(error.reason, '账号或密码不对');
+  throw error;
 }

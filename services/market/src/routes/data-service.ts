@@ -25,6 +25,10 @@ export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts
       const data = { environmentId, kind: kind || 'dev', access: access || 'read', key };
       return answer({ headers: { 'cache-control': 'no-store' }, data });
     }),
+    route('GET', '/market/api/v1/data-approval/me', approver, ({ caller }) => {
+      const { name, actor, roleLabel, level, admin } = caller;
+      return { actor: { name: name || actor, roleLabel, level, admin } };
+    }),
     route('GET', path, approver, async () => {
       dataChannel.requireConfigured();
       return asItCame(await dataChannel.dataAdminFetch('/data/v1/requests'));
