@@ -13,10 +13,10 @@ const WISH = { name: '联调', appId: 'pump', reason: '联调水泵后端' };
 
 test('a request from the client becomes one environment, however often it is approved', async (t) => {
   const { market, environments, publish } = await startProduction(t);
-  const li = await developer(market, 'li@example.com');
+  const owner = await developer(market, 'owner@example.com');
   const slow = slowApp(t);
-  await publish('1.0.0', slow.code, { ownerId: li.id });
-  const client = await clientOf(t, market, li);
+  await publish('1.0.0', slow.code, { ownerId: owner.id });
+  const client = await clientOf(t, market, owner);
   const step = async (action: string, body = {}) => {
     const reply = await client.send('POST', `/env/my-env-requests/${id}/${action}`, body);
     return reply.body.request ?? reply.body;
@@ -30,7 +30,7 @@ test('a request from the client becomes one environment, however often it is app
   assert.deepEqual([again.status, again.attempt], ['pending', 2]);
   assert.equal(again.history.at(-1).note, '类型 test→staging、规格 1C/512MB/10G → 2C/512MB/10G');
 
-  const busy = await environments.create({ name: '忙', appId: 'pump', ownerId: li.id });
+  const busy = await environments.create({ name: '忙', appId: 'pump', ownerId: owner.id });
   const artifact = path.join(market.dataRoot, 'artifacts/pump/1.0.0.vapp');
   const deploying = environments.ask('POST', `/env/vms/${busy.id}/deploy`, { version: '1.0.0', artifact });
   await slow.begun();
@@ -63,9 +63,9 @@ test('a request from the client becomes one environment, however often it is app
 
 test('an approval that fails leaves the request for a later one', async (t) => {
   const { market, environments, publish } = await startProduction(t, { simulated: true });
-  const li = await developer(market, 'li@example.com');
-  await publish('1.0.0', '', { ownerId: li.id });
-  const file = async () => (await market.send('POST', MINE, WISH, { cookie: li.cookie })).body.request;
+  const owner = await developer(market, 'owner@example.com');
+  await publish('1.0.0', '', { ownerId: owner.id });
+  const file = async () => (await market.send('POST', MINE, WISH, { cookie: owner.cookie })).body.request;
   const { id } = await file();
   const approve = (from = market, which = id) => from.send('POST', `${QUEUE}/${which}/approve`, {}, admin);
 
@@ -85,7 +85,7 @@ test('an approval that fails leaves the request for a later one', async (t) => {
   const other = await approve(market, (await file()).id);
   assert.notEqual(other.body.env.id, left.id, 'each request has its own');
   const { ownerId, createdBy, envType } = other.body.env;
-  assert.deepEqual([ownerId, createdBy, envType], [li.id, 'env-request:token', 'test']);
+  assert.deepEqual([ownerId, createdBy, envType], [owner.id, 'env-request:token', 'test']);
 
   const orphan = (await file()).id;
   fs.rmSync(path.join(market.dataRoot, 'artifacts/pump'), { recursive: true });
@@ -99,11 +99,11 @@ test('an approval that fails leaves the request for a later one', async (t) => {
 test('everybody does what is theirs, and reads why not', async (t) => {
   const pass = 'a secret';
   const { market, publish } = await startProduction(t, { simulated: true, settings: { MARKET_ENV_PASS_SECRET: pass } });
-  const [li, wang] = [await developer(market, 'li@example.com'), await developer(market, 'wang@example.com')];
+  const [owner, guest] = [await developer(market, 'owner@example.com'), await developer(market, 'guest@example.com')];
   const viewer = (await market.person('viewer@example.com', { env: 'viewer' })).headers;
-  await publish('1.0.0', '', { ownerId: li.id });
-  const [hers, his] = [{ cookie: li.cookie }, { cookie: wang.cookie }];
-  const file = async () => (await market.send('POST', MINE, WISH, hers)).body.request.id;
+  await publish('1.0.0', '', { ownerId: owner.id });
+  const [mine, theirs] = [{ cookie: owner.cookie }, { cookie: guest.cookie }];
+  const file = async () => (await market.send('POST', MINE, WISH, mine)).body.request.id;
   const [id, other] = [await file(), await file()];
   process.env.MARKET_ENV_PASS_SECRET = pass;
   t.after(() => delete process.env.MARKET_ENV_PASS_SECRET);
@@ -113,36 +113,36 @@ test('everybody does what is theirs, and reads why not', async (t) => {
 
   const steps: [who: Record<string, string>, request: string, body: unknown, expected: string][] = [
     [{}, `GET ${MINE}`, undefined, '401 login_required'],
-    [his, `POST ${MINE}`, WISH, '403 not_app_owner'],
+    [theirs, `POST ${MINE}`, WISH, '403 not_app_owner'],
     [viewer, `POST ${MINE}`, WISH, '403 env_readonly'],
-    [hers, `POST ${MINE}`, { ...WISH, appId: 'fan' }, '404 app_not_found'],
-    [hers, `POST ${MINE}`, { ...WISH, name: ' ' }, '400 name_required'],
-    [hers, `POST ${MINE}`, { ...WISH, envType: 'PROD' }, '400 bad_env_type'],
-    [hers, `POST ${MINE}`, { ...WISH, cpu: 0.5 }, '400 bad_spec'],
-    [hers, `POST ${MINE}`, { ...WISH, memMB: '' }, '400 bad_spec'],
-    [hers, `POST ${MINE}`, { ...WISH, reason: '五个字啊啊' }, '400 reason_required'],
-    [his, `POST ${MINE}/${id}/cancel`, {}, '404 env_request_not_found'],
-    [hers, `POST ${MINE}/${id}/abandon`, {}, '409 not_abandonable'],
-    [hers, `POST ${MINE}/${id}/resubmit`, WISH, '409 not_resubmittable'],
+    [mine, `POST ${MINE}`, { ...WISH, appId: 'fan' }, '404 app_not_found'],
+    [mine, `POST ${MINE}`, { ...WISH, name: ' ' }, '400 name_required'],
+    [mine, `POST ${MINE}`, { ...WISH, envType: 'PROD' }, '400 bad_env_type'],
+    [mine, `POST ${MINE}`, { ...WISH, cpu: 0.5 }, '400 bad_spec'],
+    [mine, `POST ${MINE}`, { ...WISH, memMB: '' }, '400 bad_spec'],
+    [mine, `POST ${MINE}`, { ...WISH, reason: '五个字啊啊' }, '400 reason_required'],
+    [theirs, `POST ${MINE}/${id}/cancel`, {}, '404 env_request_not_found'],
+    [mine, `POST ${MINE}/${id}/abandon`, {}, '409 not_abandonable'],
+    [mine, `POST ${MINE}/${id}/resubmit`, WISH, '409 not_resubmittable'],
     [{}, `GET ${QUEUE}`, undefined, '401 admin_required'],
-    [hers, `GET ${QUEUE}`, undefined, '403 admin_required'],
-    [hers, `POST ${QUEUE}/${id}/approve`, {}, '403 admin_required'],
+    [mine, `GET ${QUEUE}`, undefined, '403 admin_required'],
+    [mine, `POST ${QUEUE}/${id}/approve`, {}, '403 admin_required'],
     [viewer, `POST ${QUEUE}/${id}/reject`, { reason: '没有理由' }, '403 admin_required'],
     [holder, `POST ${office}/${id}/reject`, { reason: '不行啊' }, '400 reason_required'],
     [holder, `POST ${office}/${id}/reject`, { reason: '先用现有环境' }, '200'],
     [holder, `POST ${office}/${id}/approve`, {}, '409 already_decided'],
     [holder, `POST ${office}/${id}/undo`, {}, '404 not_found'],
-    [hers, `POST ${MINE}/${id}/cancel`, {}, '409 not_pending'],
-    [hers, `POST ${MINE}/${id}/resubmit`, WISH, '200'],
-    [hers, `POST ${MINE}/${other}/cancel`, {}, '200'],
-    [hers, `POST ${MINE}/${other}/abandon`, {}, '200'],
+    [mine, `POST ${MINE}/${id}/cancel`, {}, '409 not_pending'],
+    [mine, `POST ${MINE}/${id}/resubmit`, WISH, '200'],
+    [mine, `POST ${MINE}/${other}/cancel`, {}, '200'],
+    [mine, `POST ${MINE}/${other}/abandon`, {}, '200'],
   ];
   for (const [who, request, body, expected] of steps) {
     const [method, place] = request.split(' ') as [string, string];
     assert.equal(await said(market.send(method, place, body, who)), expected, `${request} ${JSON.stringify(body)}`);
   }
 
-  const { requests } = (await market.get(MINE, hers)).body;
+  const { requests } = (await market.get(MINE, mine)).body;
   const [abandoned, again] = requests;
   assert.deepEqual([abandoned.statusLabel, abandoned.closedReason], ['已废弃', null]);
   assert.deepEqual([again.previousRejectReason, again.rejectReason, again.attempt], ['先用现有环境', null, 2]);
@@ -150,7 +150,7 @@ test('everybody does what is theirs, and reads why not', async (t) => {
   const { body: queue } = await market.get(`${office}?status=Pending`, holder);
   assert.deepEqual([queue.status, queue.count, queue.counts.total, queue.canDecide], ['pending', 1, 2, true]);
   assert.equal((await market.get(`${QUEUE}?status=xyz`, viewer)).body.count, 2);
-  assert.deepEqual((await market.get(MINE, his)).body.requests, []);
+  assert.deepEqual((await market.get(MINE, theirs)).body.requests, []);
 });
 
 test('no request is lost to a damaged file, and old ones gain a history', async (t) => {

@@ -14,14 +14,14 @@ const MINE = '/market/api/v1/center/my-envs';
 
 test('a developer runs the own environments from the client, and no others', async (t) => {
   const { market, environments, publish, answers } = await startProduction(t);
-  const li = await developer(market, 'li@example.com');
+  const dev = await developer(market, 'dev@example.com');
   const slow = 'await new Promise((go) => setTimeout(go, 2000));'; // longer than any read may take
-  await publish('1.0.0', slow, { ownerId: li.id });
-  await publish('1.1.0', '', { ownerId: li.id, status: 'dev' });
-  await publish('1.2.0', 'process.exit(1);', { ownerId: li.id });
+  await publish('1.0.0', slow, { ownerId: dev.id });
+  await publish('1.1.0', '', { ownerId: dev.id, status: 'dev' });
+  await publish('1.2.0', 'process.exit(1);', { ownerId: dev.id });
   const { id } = await environments.create({ name: '联调', appId: 'pump' });
   await environments.create({ name: '别人的', appId: 'fan', ownerId: 'dev-other' });
-  const client = await clientOf(t, market, li);
+  const client = await clientOf(t, market, dev);
   const act = (action: string, body = {}, env = id) => client.send('POST', `/env/my-envs/${env}/${action}`, body);
 
   const { body: list } = await client.get('/env/my-envs');
@@ -31,7 +31,7 @@ test('a developer runs the own environments from the client, and no others', asy
   );
   const deployed = await act('deploy', { version: '1.0.0', artifact: '/etc/passwd', sha256: 'x', buildId: 'x' });
   assert.equal(deployed.status, 200, JSON.stringify(deployed.body));
-  assert.deepEqual([deployed.body.env.vm.deployedBy, ...(await answers())], [`dev:${li.id}`, '1.0.0', null]);
+  assert.deepEqual([deployed.body.env.vm.deployedBy, ...(await answers())], [`dev:${dev.id}`, '1.0.0', null]);
 
   assert.match((await act('snapshot', { note: '升级前' })).body.env.snapshot.id, /^snap_/);
   assert.equal((await act('deploy', { version: '1.1.0' })).status, 200);
@@ -54,27 +54,27 @@ test('a developer runs the own environments from the client, and no others', asy
   assert.deepEqual((await act('delete', { confirm: true })).body, { ok: true, deleted: id });
   assert.equal((await client.get('/env/my-envs')).body.summary.total, 0);
   const [last] = await readAudit(market.dataRoot, { action: 'env.delete' });
-  assert.deepEqual([last?.actor, last?.target], [`dev:${li.id}`, `env:${id}`]);
+  assert.deepEqual([last?.actor, last?.target], [`dev:${dev.id}`, `env:${id}`]);
 });
 
 test('who asks decides what is shown and what may be done', async (t) => {
   const { market, environments, publish } = await startProduction(t, { simulated: true });
-  const li = await developer(market, 'li@example.com', { env: 'admin' });
+  const owner = await developer(market, 'dev@example.com', { env: 'admin' });
   const viewer = (await market.person('viewer@example.com', { env: 'viewer' })).headers;
   const nobody = (await market.person('nobody@example.com', { market: 'user' })).headers;
-  const keeper = { 'x-davudov-token': li.token };
-  const both = { ...keeper, cookie: li.cookie };
-  await publish('1.0.0', '', { ownerId: li.id });
+  const keeper = { 'x-davudov-token': owner.token };
+  const both = { ...keeper, cookie: owner.cookie };
+  await publish('1.0.0', '', { ownerId: owner.id });
   const mine = await environments.create({ name: '泵', appId: 'pump', envType: 'prod', confirmProd: true });
   const free = await environments.create({ name: '无主' });
 
   const cases: [who: Record<string, string>, query: string, expected: string][] = [
     [{}, '', 'login_required'],
     [nobody, '', 'login_required'],
-    [{ cookie: li.cookie }, '', 'dev own 泵'],
+    [{ cookie: owner.cookie }, '', 'dev own 泵'],
     [both, '', 'dev own 泵'],
     [both, '?scope=all', 'envadmin all 泵 无主'],
-    [{ cookie: li.cookie }, '?scope=all', 'dev own 泵'],
+    [{ cookie: owner.cookie }, '?scope=all', 'dev own 泵'],
     [viewer, '', 'envviewer all 泵 无主'],
     [admin, '', 'admin all 泵 无主'],
   ];
@@ -85,7 +85,7 @@ test('who asks decides what is shown and what may be done', async (t) => {
     assert.equal(headers.get('cache-control'), 'no-store');
   }
 
-  const dev = { cookie: li.cookie };
+  const dev = { cookie: owner.cookie };
   const app = { appId: 'pump' };
   const refusals: [who: Record<string, string>, request: string, body: unknown, expected: string][] = [
     [both, 'POST ', app, '403 approval_required'],
@@ -115,7 +115,7 @@ test('who asks decides what is shown and what may be done', async (t) => {
   const { name, ownerId, createdBy, envType } = made.body.env;
   assert.deepEqual(
     [made.status, name, ownerId, createdBy, envType],
-    [201, '泵-test', li.id, `admin:user:${li.userId}`, 'test'],
+    [201, '泵-test', owner.id, `admin:user:${owner.userId}`, 'test'],
   );
   const { body: one } = await market.get(`${MINE}/${made.body.env.id}`, dev);
   assert.deepEqual([one.env.name, one.raw.name, one.snapshots, one.stale], ['泵-test', '泵-test', [], false]);
@@ -129,7 +129,7 @@ test('who asks decides what is shown and what may be done', async (t) => {
 
 test('a version runs where it has come far enough for', async (t) => {
   const { market, environments, publish } = await startProduction(t, { simulated: true });
-  const li = await developer(market, 'li@example.com');
+  const dev = await developer(market, 'dev@example.com');
   const states = {
     '1.0.0': 'published',
     '1.1.0': 'published',
@@ -138,13 +138,13 @@ test('a version runs where it has come far enough for', async (t) => {
     '1.4.0': 'dev',
     '0.9.0': 'offline',
   } as const;
-  for (const [version, status] of Object.entries(states)) await publish(version, '', { status, ownerId: li.id });
-  await publish('1.5.0', '', { artifactFormat: 'webzip', type: 'web', status: 'dev', ownerId: li.id });
+  for (const [version, status] of Object.entries(states)) await publish(version, '', { status, ownerId: dev.id });
+  await publish('1.5.0', '', { artifactFormat: 'webzip', type: 'web', status: 'dev', ownerId: dev.id });
   const ids: Record<string, string> = {};
   for (const envType of ['test', 'staging', 'prod'])
     ids[envType] = (await environments.create({ appId: 'pump', envType, confirmProd: true })).id;
   const deploy = (envType: string, body: unknown) =>
-    said(market.send('POST', `${MINE}/${ids[envType]}/deploy`, body, { cookie: li.cookie }));
+    said(market.send('POST', `${MINE}/${ids[envType]}/deploy`, body, { cookie: dev.cookie }));
 
   assert.equal(await deploy('prod', { version: '1.0.0' }), '409 release_required');
   await setListing(market.dataRoot, 'pump', { state: 'listed', currentVersion: '1.0.0', trialVersion: '1.4.0' });
@@ -165,38 +165,38 @@ test('a version runs where it has come far enough for', async (t) => {
   for (const [envType, version, expected] of cases)
     assert.equal(await deploy(envType, { version }), expected, `${version} to ${envType}`);
   assert.equal(await deploy('test', { appId: 'Pump_A', version: '1.0.0' }), '400 bad_request');
-  const wang = await developer(market, 'wang@example.com');
-  const hers = await environments.create({ ownerId: wang.id });
+  const guest = await developer(market, 'guest@example.com');
+  const theirs = await environments.create({ ownerId: guest.id });
   const stolen = market.send(
     'POST',
-    `${MINE}/${hers.id}/deploy`,
+    `${MINE}/${theirs.id}/deploy`,
     { appId: 'pump', version: '1.0.0' },
-    { cookie: wang.cookie },
+    { cookie: guest.cookie },
   );
   assert.equal(await said(stolen), '403 not_app_owner');
 });
 
 test('lists don’t wait for owners to be noted while the service is busy', async (t) => {
   const { market, environments, publish } = await startProduction(t);
-  const li = await developer(market, 'li@example.com');
+  const dev = await developer(market, 'dev@example.com');
   const slow = slowApp(t);
-  await publish('1.0.0', slow.code, { ownerId: li.id });
-  const { id } = await environments.create({ name: '忙', appId: 'pump', ownerId: li.id });
+  await publish('1.0.0', slow.code, { ownerId: dev.id });
+  const { id } = await environments.create({ name: '忙', appId: 'pump', ownerId: dev.id });
   await environments.create({ name: '旧', appId: 'pump' });
-  const busy = market.send('POST', `${MINE}/${id}/deploy`, { version: '1.0.0' }, { cookie: li.cookie });
+  const busy = market.send('POST', `${MINE}/${id}/deploy`, { version: '1.0.0' }, { cookie: dev.cookie });
   const sources = async () => {
-    const { body } = await market.get(MINE, { cookie: li.cookie });
+    const { body } = await market.get(MINE, { cookie: dev.cookie });
     return body.rows.map(({ owner }: { owner: { source: string } }) => owner.source);
   };
   const backfill = (query = '') => market.send('POST', `/market/api/v1/center/envs/backfill${query}`, {}, admin);
   await slow.begun();
   assert.deepEqual(await sources(), ['env', 'app_backfill_pending']);
-  assert.equal((await market.get(`${MINE}/${id}`, { cookie: li.cookie })).body.stale, false);
+  assert.equal((await market.get(`${MINE}/${id}`, { cookie: dev.cookie })).body.stale, false);
   slow.go();
   assert.equal((await busy).status, 200);
 
   assert.equal(
-    await said(market.send('POST', '/market/api/v1/center/envs/backfill', {}, { cookie: li.cookie })),
+    await said(market.send('POST', '/market/api/v1/center/envs/backfill', {}, { cookie: dev.cookie })),
     '403 admin_required',
   );
   const { changed, ...planned } = (await backfill('?dryRun=1')).body;
