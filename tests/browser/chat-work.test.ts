@@ -130,7 +130,7 @@ test('a team works, and each member can be read, live and in the history', async
   await page.getByRole('dialog', { name: '水泵.md' }).getByRole('heading', { name: '水泵', exact: true }).waitFor();
   await page.keyboard.press('Escape');
   await page.locator('dialog').first().waitFor({ state: 'detached' });
-  await until('the focus is back', () => page.evaluate(() => document.activeElement?.textContent?.trim() === '查看'));
+  await until('the focus is back', () => page.evaluate(`document.activeElement.textContent.trim() === '查看'`));
 
   await page.reload();
   await folded.waitFor();
@@ -167,21 +167,19 @@ test('what a turn did is shown and saved, now and later', async (t) => {
   await page.getByText('这一轮没有可查看的执行轨迹').waitFor();
 });
 
+/** Keeps the last notification of any frame as `notice`, where the test can read and click it. */
+const NOTICES = `window.Notification = class {
+  static permission = 'granted';
+  constructor(title, options) {
+    top.notice = { title, ...options, click: () => this.onclick() };
+  }
+  close() {}
+};`;
+
 test('who has looked away is told once of a long turn, and led back to its session', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('help.html'));
-  await page.addInitScript(() => {
-    class Notice {
-      static permission = 'granted';
-      constructor(title: string, options: NotificationOptions) {
-        Object.assign(window.top!, {
-          notice: { title, ...options, click: () => (this as never as Notification).onclick?.(new Event('click')) },
-        });
-      }
-      close() {}
-    }
-    Object.assign(window, { Notification: Notice });
-  });
+  await page.addInitScript(NOTICES);
   await page.clock.install();
   await page.goto(client.page('shell.html'));
   const chat = page.frameLocator('#frame');

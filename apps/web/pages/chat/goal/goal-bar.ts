@@ -58,7 +58,8 @@ function button(text: string, run: () => unknown, look = ''): TemplateResult {
 
 /** A goal also stands still when a turn was stopped or has failed, or when the queue took no further round. */
 function canGoOn(goal: GoalView): boolean {
-  return goal.status === 'paused' || goal.limitReached || (goal.canContinue && !S.busy && !roundWaits(goal));
+  if (goal.status === 'paused' || goal.limitReached) return true;
+  return goal.canContinue && !S.busy && !goalState.noting && !roundWaits(goal);
 }
 
 async function act(action: 'pause' | 'resume' | 'abandon'): Promise<boolean> {

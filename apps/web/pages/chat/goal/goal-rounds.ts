@@ -14,10 +14,12 @@ export async function onRoundDone({ ok, sessionId, answer }: RoundDoneInfo): Pro
   const sid = sessionId || S.sessionId;
   if (!ok || !sid || goalState.goal?.status !== 'active') return renderGoalBar();
   const { done, reason, parsed } = parseGoalVerdict(answer);
+  goalState.noting = true;
   const reply = await recordRound(sid, { done, reason, summary: cutPoints(answer, SUMMARY_MAX) });
+  goalState.noting = false;
   if (!reply.ok) {
     addNotice(`这一轮的目标状态没记上（${failureText(reply)}），续轮先停在这里。`);
-    return;
+    return renderGoalBar();
   }
   applyGoal(sid, reply.data.goal);
   if (!parsed) addNotice('这一轮没给出「目标状态」结论，按"未完成"处理。');

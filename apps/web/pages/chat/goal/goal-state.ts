@@ -13,6 +13,8 @@ export const goalState = {
   limits: GOAL_MAX_ROUNDS as GoalLimits,
   /** The session that it belongs to. */
   sid: '',
+  /** A round is being noted; only then does it show whether there is another. */
+  noting: false,
 };
 
 let redraw = () => {};
