@@ -51,6 +51,10 @@ test('a person asks for an account, signs in and finds the granted apps', async 
   await page.reload();
   await says(page, '三号泵房');
   assert.equal(await page.getByRole('link', { name: '打开' }).getAttribute('href'), '/market/run/pump-a/');
+  await page.route('**/users/logout', (route) => route.abort());
+  await button(page, '退出').click();
+  await says(page, '应用市场暂时连不上'); // and the session still stands
+  await page.unroute('**/users/logout');
   await button(page, '退出').click();
   await says(page, '已退出');
   await button(page, '忘记密码？').click();

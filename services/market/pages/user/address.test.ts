@@ -42,6 +42,9 @@ test('a code goes to the client’s gateway, or to a page of the market', () => 
     ['http://evil.example/auth/market-callback', undefined],
     ['http://a:b@127.0.0.1/auth/market-callback', undefined],
     ['/market/dev/', 'http://market.example:8091/market/dev/'],
+    ['/market/run/pump-a/', undefined],
+    ['/market/dev/../run/pump-a/', undefined],
+    ['/env/apps/pump-a/', undefined],
     ['', undefined],
   ];
   for (const [wanted, callback] of cases) {

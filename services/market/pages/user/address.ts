@@ -41,7 +41,10 @@ export function safeRedirectTarget(wanted: string, address: URL): string {
   return target?.origin === address.origin ? target.href : '';
 }
 
-/** Where the client's gateway takes the code, or a page of the market that asks for one. */
+/**
+ * Where the client's gateway takes the code, or a page of the market that asks for one. Apps lie on this origin too, or
+ * are reached through it: with the code, one of them would have the whole session.
+ */
 function clientCallback(wanted: string, address: URL): URL | null {
   const callback = wanted ? URL.parse(wanted, address) : null;
   if (!callback) return null;
@@ -51,7 +54,8 @@ function clientCallback(wanted: string, address: URL): URL | null {
     callback.pathname === '/auth/market-callback' &&
     !callback.username &&
     !callback.password;
-  return isGateway || callback.origin === address.origin ? callback : null;
+  const isOurs = callback.origin === address.origin && /^\/market\/(?!run\/)/.test(callback.pathname);
+  return isGateway || isOurs ? callback : null;
 }
 
 const isLoopback = ({ hostname }: URL) => hostname === '127.0.0.1' || hostname === 'localhost';

@@ -1,6 +1,6 @@
 // Where people sign in to the one account that every part of the system shares, or ask for it.
 import { html, nothing, type TemplateResult } from 'lit';
-import { failureText, form, mount, pageState, type Reply, tabs } from '#kit';
+import { failureText, form, mount, pageState, type Reply, tabs, toast } from '#kit';
 import { readVisit } from './address.ts';
 import { type Contact, issueCode, loadContact, loadMyApps, type MyApps, register, signIn, signOut } from './api.ts';
 import { contactView } from './contact.ts';
@@ -114,13 +114,14 @@ void start();
 
 async function start(): Promise<void> {
   if (!visit.clear) return enter();
-  await signOut(); // an old session would sign the person straight back in; without an answer the form helps all the same
+  const ended = await signOut(); // an old session would sign the person straight back in
   if (visit.clear === 'logout' && visit.clientPage) return location.replace(visit.clientPage);
   const rest = new URL(location.href);
   for (const name of [visit.clear, 'denied']) rest.searchParams.delete(name);
   history.replaceState(null, '', rest);
   show('sign-in');
-  if (visit.clear === 'logout') signInForm.say('已退出登录');
+  if (visit.clear === 'logout' && !ended.ok) signInForm.say(failure(ended, '退出登录失败'), 'bad');
+  else if (visit.clear === 'logout') signInForm.say('已退出登录');
   else if (visit.denied === 'env') {
     const text = '当前账号没有环境管理权限，请用运维/管理员账号登录（或在市场控制台分配环境权限）。';
     signInForm.say(text, 'bad');
@@ -152,7 +153,8 @@ async function handOver(callback: URL): Promise<void> {
 }
 
 async function leave(): Promise<void> {
-  await signOut();
+  const ended = await signOut();
+  if (!ended.ok) return toast(failure(ended, '退出失败'), 'bad'); // whoever comes next at this machine would be let in
   show('sign-in');
   signInForm.say('已退出');
 }
