@@ -136,6 +136,9 @@ export interface EnvRequest {
   history: EnvRequestStep[];
 }
 
+/** What the requester fills in. */
+export type EnvRequestDraft = Pick<EnvRequest, 'name' | 'appId' | 'envType' | 'reason' | 'cpu' | 'memMB' | 'diskGB'>;
+
 export interface EnvRequestStep {
   action: 'create' | 'resubmit' | 'reject' | 'approve' | 'approve_failed' | 'cancel' | 'abandon';
   at: string | null;

@@ -21,6 +21,18 @@ export function dayAndTime(time: unknown): string {
   return `${at.getFullYear()}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())} ${clockTime(at)}`;
 }
 
+/** The local time to the second, as `2026/1/5 09:07:30`; a dash for none, and what is no time as it came. */
+export function exactTime(time: string | number | null | undefined): string {
+  if (!time) return '—';
+  const at = new Date(time);
+  return Number.isNaN(at.getTime()) ? String(time) : EXACT_TIME.format(at);
+}
+
+const EXACT_TIME = new Intl.DateTimeFormat('zh-CN', {
+  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
+  ...{ hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' },
+});
+
 /** A number of bytes as `512 B`, `1.5 KB` or `300.0 MB`; a dash when it is none. */
 export function fileSize(bytes: unknown): string {
   if (typeof bytes !== 'number' || !Number.isFinite(bytes)) return '—';

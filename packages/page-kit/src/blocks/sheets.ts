@@ -61,6 +61,8 @@ export interface ConfirmOptions {
   /** Label of the button that says yes. */
   action?: string;
   danger?: boolean;
+  /** The button that says yes has the focus, for what is asked at every step. */
+  ready?: boolean;
 }
 
 /**
@@ -68,7 +70,7 @@ export interface ConfirmOptions {
  *
  *     if (!(await confirm({ title: '吊销 KEY', text: '吊销后立即失效，确定继续？', action: '吊销', danger: true }))) return;
  */
-export function confirm({ title, text, more, action = '确定', danger }: ConfirmOptions): Promise<boolean> {
+export function confirm({ title, text, more, action = '确定', danger, ready }: ConfirmOptions): Promise<boolean> {
   return new Promise((resolve) => {
     let yes = false;
     const answer = (value: boolean) => () => {
@@ -82,7 +84,7 @@ export function confirm({ title, text, more, action = '确定', danger }: Confir
         <button type="button" class="cancel" @click=${answer(false)}>取消</button>
         <button type="button" class=${danger ? 'primary danger' : 'primary'} @click=${answer(true)}>${action}</button>
       `,
-      focus: '.cancel',
+      focus: ready ? '.primary' : '.cancel',
       onClose: () => resolve(yes),
     });
   });

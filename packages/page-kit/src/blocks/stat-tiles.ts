@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import { ifDefined } from 'lit/directives/if-defined.js';
 import { orDash } from '../formats.ts';
 
 export interface StatTile {
@@ -7,6 +8,11 @@ export interface StatTile {
   note?: unknown;
   /** Where the work behind the figure is done. */
   href?: string;
+  /** Leads there within the page. */
+  act?: () => void;
+  tip?: string;
+  /** Somebody has to do something about it. */
+  waits?: boolean;
   /** How much of something is used up, drawn as a bar. */
   share?: { used: number; of: number };
 }
@@ -20,14 +26,16 @@ export function statTiles(tiles: readonly StatTile[]): TemplateResult {
   return html`<div class="stat-tiles">${tiles.map(tile)}</div>`;
 }
 
-function tile({ label, value, note, href, share }: StatTile): TemplateResult {
+function tile({ label, value, note, href, act, tip, waits, share }: StatTile): TemplateResult {
   const content = html`
     <span class="label">${label}</span>
     <strong>${orDash(value)}</strong>
     ${share ? shareBar(share.used, share.of, label) : nothing}
     ${note ? html`<span class="hint">${note}</span>` : nothing}
   `;
-  return href ? html`<a class="card" href=${href}>${content}</a>` : html`<div class="card">${content}</div>`;
+  const look = waits ? 'card waits' : 'card';
+  if (act) return html`<button type="button" class=${look} title=${ifDefined(tip)} @click=${act}>${content}</button>`;
+  return href ? html`<a class=${look} href=${href}>${content}</a>` : html`<div class=${look}>${content}</div>`;
 }
 
 /** A bar that turns to a warning at four fifths and to an alarm when nothing is left. Nothing for an unknown whole. */

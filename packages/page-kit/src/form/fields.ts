@@ -5,6 +5,8 @@ import { repeat } from 'lit/directives/repeat.js';
 export interface Choice {
   value: string;
   label: string;
+  /** Shown, but not to be had here. */
+  disabled?: boolean;
 }
 
 /** A field that draws itself, such as `uploadField`. */
@@ -23,6 +25,8 @@ export interface Field {
   value?: string | number | boolean;
   /** A function is asked at every redraw; what the user chose stays chosen as long as it is offered. */
   options?: readonly Choice[] | (() => readonly Choice[]);
+  /** Offered to whoever writes a line; anything else can be written too. A function is asked at every redraw. */
+  suggestions?: readonly Choice[] | (() => readonly Choice[]);
   control?: Control<unknown>;
   placeholder?: string;
   hint?: unknown;
@@ -115,15 +119,16 @@ function tickBox({ name, value, disabled }: Field, id: string): TemplateResult {
 }
 
 function box(field: Field, id: string, wrong: boolean): TemplateResult {
-  const { name, kind = 'text', value = '', placeholder = '', disabled, options = [] } = field;
+  const { name, kind = 'text', value = '', placeholder = '', disabled, options = [], suggestions } = field;
   const more = `${id}-more`;
   if (kind === 'choice') {
     return html`
       <select id=${id} name=${name} ?disabled=${disabled} aria-describedby=${more} aria-invalid=${wrong}>
         ${repeat(
-          typeof options === 'function' ? options() : options,
+          listOf(options),
           (choice) => choice.value,
-          (choice) => html`<option value=${choice.value} ?selected=${choice.value === value}>${choice.label}</option>`,
+          (choice) => html`<option value=${choice.value} ?selected=${choice.value === value}
+            ?disabled=${choice.disabled}>${choice.label}</option>`,
         )}
       </select>`;
   }
@@ -137,12 +142,18 @@ function box(field: Field, id: string, wrong: boolean): TemplateResult {
     <input id=${id} name=${name} type=${kind} .value=${String(value)} placeholder=${placeholder}
       maxlength=${ifDefined(field.maxLength)} min=${ifDefined(field.min)} max=${ifDefined(field.max)} step="any"
       autocomplete=${field.autocomplete ?? 'off'} spellcheck="false" ?disabled=${disabled}
-      aria-describedby=${more} aria-invalid=${wrong}>`;
+      list=${ifDefined(suggestions && `${id}-list`)} aria-describedby=${more} aria-invalid=${wrong}>
+    ${suggestions ? html`<datalist id="${id}-list">${listOf(suggestions).map(suggestion)}</datalist>` : nothing}`;
   if (!field.reveal) return line;
   return html`
     <span class="revealed">${line}<button type="button" class="small quiet" aria-label="显示密码" aria-pressed="false"
       @click=${reveal}>显示</button></span>`;
 }
+
+const listOf = (choices: readonly Choice[] | (() => readonly Choice[])) =>
+  typeof choices === 'function' ? choices() : choices;
+
+const suggestion = ({ value, label }: Choice) => html`<option value=${value}>${label}</option>`;
 
 /** No redraw touches what it changes, since the templates say the same every time. */
 function reveal({ currentTarget }: Event): void {

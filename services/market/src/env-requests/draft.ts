@@ -1,8 +1,5 @@
 import { cutUnits, isAbsent, numberOf, Refusal, textOf } from '#common';
-import { ENV_REQUEST_ENV_TYPES, type EnvRequest } from '#contracts/market-environments';
-
-/** What the requester fills in. */
-export type EnvRequestDraft = Pick<EnvRequest, 'name' | 'appId' | 'envType' | 'reason' | 'cpu' | 'memMB' | 'diskGB'>;
+import { ENV_REQUEST_ENV_TYPES, type EnvRequestDraft } from '#contracts/market-environments';
 
 const SIZES = {
   cpu: { usual: 1, least: 1, most: 64, message: 'vCPU 需在 1–64 之间' },
