@@ -2,6 +2,7 @@ export { actionDialog } from './action-dialog.ts';
 export { desktopBridge } from './bridge.ts';
 export { commandOf, PAGE_ORDER } from './command-keys.ts';
 export { $ } from './dom.ts';
+export { leadTo } from './lead-to.ts';
 export { openOutside } from './open-outside.ts';
 export { quoted, t } from './prefs.ts';
 export { failed, say, showDamage } from './say.ts';

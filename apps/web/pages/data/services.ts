@@ -1,8 +1,16 @@
+import { withoutSlash } from '#common/text';
 import type { DataKeyCheck } from '#contracts/accounts';
 import type { ServicesHealth, ServicesPublicView } from '#contracts/services';
 import type { Damaged } from '#contracts/settings';
 import type { Reply } from '#kit';
 import { askGateway } from './gateway.ts';
+
+declare global {
+  interface Window {
+    /** Where the market is when the gateway names none; a deployment writes it into the page. */
+    CENTER_FALLBACK_BASE?: string;
+  }
+}
 
 /** The gateway asks the data service about the key, and gives up after eight seconds. */
 const KEY_CHECK_MS = 30_000;
@@ -10,6 +18,11 @@ const KEY_CHECK_MS = 30_000;
 /** Where the data, market and environment services are. */
 export function serviceSettings(): Promise<Reply<ServicesPublicView>> {
   return askGateway('/services');
+}
+
+/** The address below which the market's pages lie, from what the gateway names; empty when nobody knows one. */
+export function marketRoot(named = ''): string {
+  return withoutSlash(withoutSlash(named || window.CENTER_FALLBACK_BASE || '').replace(/\/market$/, ''));
 }
 
 /** Whether the configured servers answer. The gateway asks each for up to eight seconds. */

@@ -1,8 +1,7 @@
 import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
 import { $, openOutside, t } from '../client/index.ts';
-import { signOut } from '../data/accounts.ts';
-import { gateway } from '../data/gateway.ts';
+import { marketSignInUrl, signOut } from '../data/accounts.ts';
 import { serviceSettings } from '../data/services.ts';
 import { isEmbedded, postToHost } from './embed.ts';
 import { shown } from './navigate.ts';
@@ -34,7 +33,7 @@ export async function goLogin(asked?: unknown): Promise<void> {
     const answers = await marketAnswers(base, PROBE_MS.in);
     $('frameLoading').hidden = true;
     if (answers) {
-      location.href = loginUrl(base, view);
+      location.href = marketSignInUrl(base, shellViewUrl(view));
       setTimeout(() => (signingIn = false), LEAVING_MS);
       return;
     }
@@ -70,11 +69,6 @@ export async function openMarketConsole(): Promise<void> {
 /** Empty when no market is known: then the page server may still forward to one. */
 function baseOf(services: Awaited<ReturnType<typeof serviceSettings>>): string {
   return services.ok ? withoutSlash(services.data.center?.base ?? '') : '';
-}
-
-function loginUrl(base: string, view: View): string {
-  const callback = `${gateway()}/auth/market-callback?return=${encodeURIComponent(shellViewUrl(view))}`;
-  return `${base}/market/user/?client=tarnello&redirect=${encodeURIComponent(callback)}`;
 }
 
 /** This page on a view, for the way back. */

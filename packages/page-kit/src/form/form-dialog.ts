@@ -31,8 +31,8 @@ export function formDialog<const Fields extends readonly Field[]>(
     let running: unknown;
     const inner = form<Fields>({
       ...options,
-      send(values, button) {
-        const outcome = options.send?.(values, button);
+      send(values, button, form) {
+        const outcome = options.send?.(values, button, form);
         running = outcome;
         return outcome;
       },

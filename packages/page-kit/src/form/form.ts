@@ -23,7 +23,8 @@ export interface FormOptions<Fields extends readonly Field[]> {
   submit: string | readonly SubmitButton[];
   /** What is wrong with the values together; empty when nothing is. */
   check?: (values: Values<Fields>, button: string) => string;
-  send: (values: Values<Fields>, button: string) => Promise<Outcome> | Outcome;
+  /** Gets the form too, to say how far it has come or to empty a field. */
+  send: (values: Values<Fields>, button: string, form: Form<Fields>) => Promise<Outcome> | Outcome;
   /** Said while it is being sent, such as `保存中…`. */
   busy?: string;
   /** Stands before the reason of a failure: `创建失败` gives `创建失败：配额不足`. */
@@ -141,7 +142,7 @@ async function send<Fields extends readonly Field[]>(
   const { busy = '', failed } = options;
   state.sending = button;
   say(busy);
-  const refusal = await refusalOf(() => options.send(values, button));
+  const refusal = await refusalOf(() => options.send(values, button, shown));
   state.sending = null;
   if (!refusal) {
     say(state.message.text === busy ? '' : state.message.text, state.message.tone); // `send` may have said something

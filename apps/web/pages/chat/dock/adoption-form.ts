@@ -1,15 +1,12 @@
 import { html } from 'lit';
 import type { Adoption, AppListItem } from '#contracts/apps';
 import { type Form, form, type Outcome } from '#kit';
+import { AUDIENCE_TEXT, displayName } from '../../cards/app-words.ts';
 import { type AdoptionForm, adoptApp } from '../../data/apps.ts';
 import { appsChanged } from './app-list.ts';
-import { displayName, dock } from './dock-state.ts';
+import { dock } from './dock-state.ts';
 
-const AUDIENCES = [
-  { value: 'self', label: '仅自己' },
-  { value: 'team', label: '本团队' },
-  { value: 'all', label: '全站' },
-];
+const AUDIENCES = Object.entries(AUDIENCE_TEXT).map(([value, label]) => ({ value, label }));
 
 /** The version after this one, in its last number. */
 export function bumpPatch(version: string | null | undefined): string {

@@ -1,11 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { Revision } from '#contracts/apps';
-import { clockTime, type Form, layer, mount, tellShell } from '#kit';
+import { clockTime, type Form, layer, mount } from '#kit';
 import { appStateInfo } from '../../cards/app-status.ts';
+import { displayName } from '../../cards/app-words.ts';
+import { leadTo } from '../../client/index.ts';
 import { $ } from '../messages/index.ts';
 import { byChange, loadAppStatus, onApps, poll, showApp } from './app-list.ts';
-import { displayName, dock } from './dock-state.ts';
+import { dock } from './dock-state.ts';
 import { setBadge, setTab } from './dock-tabs.ts';
 import { keepFit, openFull, previewHtml } from './preview.ts';
 
@@ -151,15 +153,8 @@ function actionsHtml(): TemplateResult {
         ? html`<button type="button" class="primary" @click=${openForm}>${adopted ? '纳管新版本' : '纳管到我的应用'}</button>`
         : nothing
     }
-    ${adopted ? html`<a href="apps.html" @click=${goToApps}>已纳管 v${adopted.version} · 去我的应用</a>` : nothing}
+    ${adopted ? html`<a href="apps.html" @click=${leadTo('apps')}>已纳管 v${adopted.version} · 去我的应用</a>` : nothing}
   </div>`;
-}
-
-/** Inside the frame page the frame shows the user's apps. */
-function goToApps(event: Event): void {
-  if (window.parent === window) return;
-  event.preventDefault();
-  tellShell({ type: 'davudov:goto', view: 'apps' });
 }
 
 async function openForm(): Promise<void> {
@@ -186,7 +181,7 @@ function menuButton(): TemplateResult {
 
 function openMenu({ currentTarget }: Event): void {
   const { app } = dock;
-  const pick = (action: 'renameDialog' | 'deleteDialog') => async () => {
+  const pick = (action: 'renameAppDialog' | 'deleteAppDialog') => async () => {
     menu.close();
     const dialogs = await import('./app-dialogs.ts');
     if (app) dialogs[action](app);
@@ -195,7 +190,7 @@ function openMenu({ currentTarget }: Event): void {
     kind: 'menu',
     label: '应用操作',
     at: currentTarget as HTMLElement,
-    content: () => html`<button type="button" role="menuitem" @click=${pick('renameDialog')}>重命名</button>
-      <button type="button" role="menuitem" class="danger" @click=${pick('deleteDialog')}>删除</button>`,
+    content: () => html`<button type="button" role="menuitem" @click=${pick('renameAppDialog')}>重命名</button>
+      <button type="button" role="menuitem" class="danger" @click=${pick('deleteAppDialog')}>删除</button>`,
   });
 }

@@ -1,18 +1,9 @@
-import { withoutSlash } from '#common/text';
 import { actionDialog, formDialog, toast } from '#kit';
 import { openOutside } from '../../client/index.ts';
-import { accountStatus } from '../../data/accounts.ts';
+import { accountStatus, marketSignInUrl } from '../../data/accounts.ts';
 import { catalogSystems } from '../../data/catalog.ts';
 import { requestData } from '../../data/data-requests.ts';
-import { gateway } from '../../data/gateway.ts';
-import { serviceSettings } from '../../data/services.ts';
-
-declare global {
-  interface Window {
-    /** Where the market is when the gateway names none; a deployment writes it into the page. */
-    CENTER_FALLBACK_BASE?: string;
-  }
-}
+import { marketRoot, serviceSettings } from '../../data/services.ts';
 
 const USUAL_DAYS = 30;
 
@@ -59,10 +50,8 @@ function askToSignIn(): void {
 
 /** The market's account page sends the browser back to the gateway, which keeps the sign-in. */
 async function openMarketLogin(): Promise<string> {
-  const named = (await serviceSettings()).data?.center?.base || window.CENTER_FALLBACK_BASE || '';
-  const base = withoutSlash(withoutSlash(named).replace(/\/market$/, ''));
+  const base = marketRoot((await serviceSettings()).data?.center?.base);
   if (!/^https?:\/\//.test(base)) return '还没有设置应用市场的地址。可以在「设置」里填写。';
-  const back = encodeURIComponent(`${gateway()}/auth/market-callback`);
-  openOutside(`${base}/market/user/?client=tarnello&redirect=${back}`);
+  openOutside(marketSignInUrl(base));
   return '';
 }

@@ -28,7 +28,3 @@ export const dock = {
   mode: 'fit' as 'fit' | '1x',
   unreachable: false,
 };
-
-export function displayName({ manifest, name }: AppListItem): string {
-  return String(manifest?.name || name || '未命名应用');
-}

@@ -1,9 +1,10 @@
 import { html, type TemplateResult } from 'lit';
-import { keyed } from 'lit/directives/keyed.js';
 import { type Layer, layer } from '#kit';
+import { appFrame } from '../../cards/app-frame.ts';
+import { displayName } from '../../cards/app-words.ts';
 import { appFileUrl } from '../../data/apps.ts';
 import { $ } from '../messages/index.ts';
-import { displayName, dock } from './dock-state.ts';
+import { dock } from './dock-state.ts';
 import { uncoverChat } from './panel.ts';
 
 /** The window that an app believes to have. */
@@ -11,9 +12,6 @@ const NARROW_W = 1280;
 const NARROW_H = 820;
 const LEAST = 160;
 const BORDERS = 2;
-
-/** What an app may do in its frame, and nothing else. */
-const ALLOWED = 'allow-scripts allow-forms allow-same-origin';
 
 /** How an app is shown in a box of this inner width. */
 export function fitOf(width: number): { scale: number; height: number } {
@@ -30,13 +28,8 @@ function previewUrl(): string {
 export function previewHtml(): TemplateResult {
   const address = previewUrl();
   return html`<div class="preview" data-mode=${dock.mode}>
-    ${address ? frameHtml(address, '应用预览') : emptyHtml()}
+    ${address ? appFrame(address, '应用预览') : emptyHtml()}
   </div>`;
-}
-
-/** A new frame for each address: one that changes its address would add to the steps that lead back. */
-function frameHtml(address: string, title: string): unknown {
-  return keyed(address, html`<iframe src=${address} title=${title} sandbox=${ALLOWED}></iframe>`);
 }
 
 function emptyHtml(): TemplateResult {
@@ -78,6 +71,6 @@ export function openFull(): void {
         <h2 class="grow cut">${title}</h2>
         <button type="button" class="small" @click=${() => view.close()}>关闭（Esc）</button>
       </header>
-      ${frameHtml(address, '全屏预览')}`,
+      ${appFrame(address, '全屏预览')}`,
   });
 }

@@ -1,29 +1,8 @@
 import { plainLine } from '#common/text';
 import type { DataScope } from '#contracts/dataauth';
+import { DEVICE_TYPE_NAMES, SYSTEM_NAMES } from '#contracts/system-names';
 import { request } from '#kit';
 import { signedOn } from '../api.ts';
-
-const SYSTEMS: Record<string, string> = {
-  BAS: '楼宇自动化',
-  FAS: '火灾报警',
-  CCTV: '视频监控',
-  PSD: '屏蔽门',
-  ASC: '自动扶梯与电梯',
-  AFC: '自动售检票',
-  PSCADA: '供电监控',
-  ISCS: '综合监控',
-};
-
-const DEVICE_TYPES: Record<string, string> = {
-  pump: '潜污泵',
-  PUMP: '潜污泵',
-  camera: '摄像机',
-  elevator: '电梯',
-  escalator: '自动扶梯',
-  fan: '风机',
-  valve: '阀门',
-  smoke: '烟感',
-};
 
 const CONTROL = '控制下发';
 const DOMAINS: Record<string, string> = {
@@ -41,9 +20,10 @@ const DOMAINS: Record<string, string> = {
   '*': '全部数据域',
 };
 
-const nameIn = (names: Record<string, string>, code: string) => (Object.hasOwn(names, code) ? names[code]! : code);
+const nameIn = (names: Readonly<Record<string, string>>, code: string) =>
+  Object.hasOwn(names, code) ? names[code]! : code;
 
-export const systemName = (code: string) => nameIn(SYSTEMS, code);
+export const systemName = (code: string) => nameIn(SYSTEM_NAMES, code);
 export const domainName = (code: string) => nameIn(DOMAINS, code);
 
 /** What a scope opens, in one line. */
@@ -51,7 +31,7 @@ export function scopeName({ system, deviceType, dataDomains, access }: DataScope
   const codes = Array.isArray(dataDomains) ? dataDomains : ['*'];
   const domains = [...new Set(codes.map(domainName))];
   const writes = access === 'write' || domains.includes(CONTROL);
-  const where = `${systemName(system || '全部系统')} / ${nameIn(DEVICE_TYPES, deviceType || '全部设备')}`;
+  const where = `${systemName(system || '全部系统')} / ${nameIn(DEVICE_TYPE_NAMES, deviceType || '全部设备')}`;
   return plainLine(`${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`);
 }
 
