@@ -1,34 +1,44 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { compareVersions, describeError, newestFirst, serial } from '#common';
+import { describeError, serial } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import type { AppSummary, VersionMeta, VersionRow } from '#contracts/market-apps';
+import { compareVersion, getApp, listApps } from './store/apps.ts';
 import {
   appFolder,
   artifactFileName,
   artifactPath,
+  incomingFolder,
   isPlace,
   metaPath,
   sigPath,
   storedArtifactPath,
 } from './store/places.ts';
-import { changeRecord, readMeta, readRecords, writeRecord } from './store/records.ts';
-import { summaryOf } from './store/summaries.ts';
+import { changeRecord, readMeta, writeRecord } from './store/records.ts';
 
 export { isValidAppId, isValidVersion } from '#contracts/manifest';
-export { artifactFileName, artifactPath, metaPath, readMeta, sigPath, storedArtifactPath };
+export {
+  artifactFileName,
+  artifactPath,
+  compareVersion,
+  getApp,
+  incomingFolder,
+  listApps,
+  metaPath,
+  readMeta,
+  sigPath,
+  storedArtifactPath,
+};
 
 /**
  * All versions of all apps, as plain files below `root`: the package, its signature and a record. There is no index:
- * every answer agrees with what lies on the disk.
+ * every answer agrees with what lies on the disk. What is read is frozen, for everybody gets the same records.
  */
 export async function ensureRoot(root: string): Promise<void> {
   await fs.promises.mkdir(path.join(root, 'artifacts'), { recursive: true });
+  await fs.promises.rm(incomingFolder(root), { recursive: true, force: true }); // uploads that a crash cut off
 }
-
-/** Orders versions: `1.0.0-rc.1` follows `1.0.0`. */
-export const compareVersion = compareVersions('text');
 
 /**
  * Runs one change at a time to the record of a version. Whoever reads it to decide what to write reads it in there. A
@@ -38,11 +48,16 @@ export function serializeMetaWrite<T>(appId: string, version: string, write: () 
   return serial(`version:${appId}@${version}`, write);
 }
 
+/** A package that has arrived and lies on the same disk. */
+export interface ArrivedFile {
+  keep(target: string): void;
+}
+
 /** Stores a version whole, in place of an earlier one; whether that may be is for the caller to decide. */
 export async function putArtifact(
   root: string,
   meta: Omit<VersionMeta, 'artifactFile'>,
-  bytes: Uint8Array,
+  artifact: Uint8Array | ArrivedFile,
   signature = '',
   fileName = `${meta.version}.vapp`,
 ): Promise<VersionMeta> {
@@ -51,10 +66,15 @@ export async function putArtifact(
   if (!isPlace(appId, version)) throw new Error(`no valid version of an app: ${appId}@${version}`);
   if (artifactFileName(stored) !== fileName) throw new Error(`no valid name of a package: ${fileName}`);
   await fs.promises.mkdir(appFolder(root, appId), { recursive: true });
-  await replaceBytes(storedArtifactPath(root, stored), bytes);
+  const earlier = await readMeta(root, appId, version);
+  const place = storedArtifactPath(root, stored);
+  if (artifact instanceof Uint8Array) await replaceBytes(place, artifact);
+  else artifact.keep(place);
   if (signature) await replaceBytes(sigPath(root, appId, version), signature);
   else await fs.promises.rm(sigPath(root, appId, version), { force: true });
   writeRecord(root, stored); // last: a version exists once its record does
+  const left = earlier && storedArtifactPath(root, earlier);
+  if (left && left !== place) await fs.promises.rm(left, { force: true });
   return stored;
 }
 
@@ -70,28 +90,6 @@ export async function updateMeta(
 
 export async function bumpDownloads(root: string, appId: string, version: string): Promise<void> {
   changeRecord(root, appId, version, (meta) => ({ ...meta, downloads: (meta.downloads || 0) + 1 }));
-}
-
-/** Every app, the one with the latest upload first. */
-export async function listApps(root: string): Promise<AppSummary[]> {
-  const folders = await fs.promises.readdir(path.join(root, 'artifacts'), { withFileTypes: true }).catch(() => []);
-  const apps: AppSummary[] = [];
-  for (const folder of folders) {
-    const app = folder.isDirectory() ? await getApp(root, folder.name) : null;
-    if (app) apps.push(app);
-  }
-  return apps.sort(newestFirst(({ updatedAt }) => updatedAt));
-}
-
-export async function getApp(root: string, appId: string): Promise<AppSummary | null> {
-  if (!isValidAppId(appId)) return null;
-  const metas = await readRecords(root, appId);
-  return metas.length > 0
-    ? summaryOf(
-        appId,
-        metas.sort((a, b) => compareVersion(b.version, a.version)),
-      )
-    : null;
 }
 
 /** The developer who uploaded an app's highest version; null for an administrator's app and for none. */

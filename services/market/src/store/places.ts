@@ -7,6 +7,11 @@ export function appFolder(root: string, appId: string): string {
   return path.join(root, 'artifacts', appId);
 }
 
+/** Where uploads lie until they are checked. */
+export function incomingFolder(root: string): string {
+  return path.join(root, 'incoming');
+}
+
 export function artifactPath(root: string, appId: string, version: string): string {
   return path.join(appFolder(root, appId), `${version}.vapp`);
 }

@@ -1,21 +1,24 @@
 import fs from 'node:fs';
-import { isRecord, parseJson, replaceJson } from '#common';
+import path from 'node:path';
+import { deepFreeze, fileVersion, isRecord, parseJson, replaceJson } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { appFolder, isPlace, metaPath } from './places.ts';
 
-/** The record of a version; null when there is none, or none that can be read. */
+/** What each record said when it was last read. */
+const known = new Map<string, { version: string; meta: VersionMeta | null }>();
+
+/** The record of a version; null when there is none, or none that can be read. It is frozen: everybody gets the same. */
 export async function readMeta(root: string, appId: string, version: string): Promise<VersionMeta | null> {
-  if (!isPlace(appId, version)) return null;
-  const text = await fs.promises.readFile(metaPath(root, appId, version), 'utf8').catch(() => '');
-  return recordIn(text, appId, version);
+  return isPlace(appId, version) ? recordAt(metaPath(root, appId, version)) : null;
 }
 
 /** The records of an app that can be read, in no order. */
-export async function readRecords(root: string, appId: string): Promise<VersionMeta[]> {
-  const names = await fs.promises.readdir(appFolder(root, appId)).catch(() => []);
-  const versions = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -'.json'.length));
-  const found = await Promise.all(versions.map((version) => readMeta(root, appId, version)));
-  return found.filter((meta) => meta !== null);
+export function readRecords(root: string, appId: string): VersionMeta[] {
+  const folder = appFolder(root, appId);
+  return namesIn(folder)
+    .filter((name) => name.endsWith('.json') && isPlace(appId, path.basename(name, '.json')))
+    .map((name) => recordAt(path.join(folder, name)))
+    .filter((meta) => meta !== null);
 }
 
 /** Reading and writing are one step here: nobody else's change falls between them. */
@@ -28,7 +31,7 @@ export function changeRecord(
   if (!isPlace(appId, version)) return null;
   const file = metaPath(root, appId, version);
   if (!fs.existsSync(file)) return null;
-  const meta = recordIn(fs.readFileSync(file, 'utf8'), appId, version);
+  const meta = recordIn(fs.readFileSync(file, 'utf8'), file);
   if (!meta) return null;
   const changed = change(meta);
   writeRecord(root, changed);
@@ -40,8 +43,36 @@ export function writeRecord(root: string, meta: VersionMeta): void {
   replaceJson(metaPath(root, meta.appId, meta.version), meta, { check: isRecord });
 }
 
+function recordAt(file: string): VersionMeta | null {
+  const version = fileVersion(file);
+  const last = known.get(file);
+  if (last?.version === version) return last.meta;
+  known.delete(file);
+  if (version === 'none') return null;
+  const meta = deepFreeze(recordIn(textAt(file), file));
+  known.set(file, { version, meta });
+  return meta;
+}
+
 /** The place says which version it is, whatever somebody has edited. */
-function recordIn(text: string, appId: string, version: string): VersionMeta | null {
+function recordIn(text: string, file: string): VersionMeta | null {
   const found = parseJson(text);
-  return isRecord(found) ? { ...(found as unknown as VersionMeta), appId, version } : null;
+  const place = { appId: path.basename(path.dirname(file)), version: path.basename(file, '.json') };
+  return isRecord(found) ? { ...(found as unknown as VersionMeta), ...place } : null;
+}
+
+function textAt(file: string): string {
+  try {
+    return fs.readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return fs.readdirSync(folder);
+  } catch {
+    return [];
+  }
 }
