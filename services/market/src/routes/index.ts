@@ -22,6 +22,7 @@ import { envRequestRoutes } from './env-requests.ts';
 import { myEnvironmentRoutes } from './my-environments.ts';
 import { pageRoutes } from './pages.ts';
 import { releaseRoutes } from './releases.ts';
+import { signingKeyRoutes } from './signing-key.ts';
 import { stagingRoutes } from './staging.ts';
 import { submissionRoutes } from './submissions.ts';
 
@@ -51,6 +52,7 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     submissionRoutes,
     stagingRoutes,
     deliveryRoutes,
+    signingKeyRoutes,
     centerRoutes, // last: it answers whatever is left below its path
   ];
   return features.flatMap((routesOf) => routesOf(parts));
