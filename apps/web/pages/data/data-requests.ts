@@ -10,8 +10,9 @@ export function myDataRequests(signal?: AbortSignal): Promise<Reply<{ requests: 
   return askGateway('/data-requests/me', { timeoutMs: ANSWER_MS, signal });
 }
 
-export type DataWish = Pick<DataRequest, 'system' | 'category' | 'purpose' | 'days'>;
+/** Without an app it counts for the client's own key. */
+export type DataWish = Pick<DataRequest, 'system' | 'category' | 'purpose' | 'days'> & { appId?: string };
 
-export function requestData(wish: DataWish): Promise<Reply<unknown>> {
+export function requestData(wish: DataWish): Promise<Reply<DataRequest>> {
   return askGateway('/data-requests', { body: wish, timeoutMs: ANSWER_MS });
 }
