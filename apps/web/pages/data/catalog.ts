@@ -1,3 +1,4 @@
+import type { AppDataUsage } from '#contracts/capability';
 import type {
   CatalogCoverage,
   CatalogGaps,
@@ -56,6 +57,11 @@ export function searchCatalog(text: string, scale: string, signal?: AbortSignal)
 /** What can be asked for: systems, their device types, and of each the kinds of data. */
 export function catalogNodes(scale?: string): Promise<Reply<CatalogHead & { nodes: SystemNode[] }>> {
   return ask(scale ? path`/catalog/nodes?scale=${scale}` : '/catalog/nodes');
+}
+
+/** Which of its granted data an app has called. */
+export function appDataUsage(appId: string, options: RequestOptions = {}): Promise<Reply<AppDataUsage>> {
+  return ask(path`/catalog/apps/${appId}/usage`, options);
 }
 
 /** Where the list of what isn't connected can be fetched as a file. */
