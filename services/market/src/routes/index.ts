@@ -21,6 +21,7 @@ import { envAdminRoutes } from './env-admin.ts';
 import { envRequestRoutes } from './env-requests.ts';
 import { myEnvironmentRoutes } from './my-environments.ts';
 import { pageRoutes } from './pages.ts';
+import { publicAppRoutes } from './public-apps.ts';
 import { releaseRoutes } from './releases.ts';
 import { signingKeyRoutes } from './signing-key.ts';
 import { stagingRoutes } from './staging.ts';
@@ -52,6 +53,7 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     submissionRoutes,
     stagingRoutes,
     deliveryRoutes,
+    publicAppRoutes,
     signingKeyRoutes,
     centerRoutes, // last: it answers whatever is left below its path
   ];
