@@ -1,13 +1,30 @@
-import type { Adoption, AppListItem, AppStatusView, RevisionIndex } from '#contracts/apps';
+import type { AppList, AppTemplate, CreatedApp, Rollback, UpdateCheck, Upgrade } from '#contracts/app-work';
+import type { Adoption, AppStatusView, RevisionIndex } from '#contracts/apps';
 import type { Reply } from '#kit';
 import { askGateway, gateway, path } from './gateway.ts';
 
 /** The gateway asks the market about the app, and waits for it. */
 const STATUS_MS = 30_000;
+/** Packages can be large and lines slow; the gateway itself ends what has come to a stand. */
+const PACKAGE_MS = 600_000;
 
 /** The apps of the workspace, by the names of their folders. */
-export function loadApps(): Promise<Reply<{ apps: AppListItem[] }>> {
-  return askGateway('/apps');
+export function loadApps(signal?: AbortSignal): Promise<Reply<AppList>> {
+  return askGateway('/apps', { signal });
+}
+
+/** Of which apps the market has another version than this client. */
+export function appUpdates(): Promise<Reply<UpdateCheck>> {
+  return askGateway('/apps/updates', { timeoutMs: STATUS_MS });
+}
+
+export function appTemplates(): Promise<Reply<{ templates: AppTemplate[] }>> {
+  return askGateway('/apps/templates');
+}
+
+/** An identity that is taken is refused with 409, and perhaps with another one as `suggestion`. */
+export function createApp(template: string, name: string): Promise<Reply<CreatedApp>> {
+  return askGateway('/apps/from-template', { body: { template, name }, timeoutMs: STATUS_MS });
 }
 
 /** The first look at an app without revisions makes one. */
@@ -48,7 +65,27 @@ export function renameApp(name: string, shown: string): Promise<Reply<{ name: st
   return askGateway(path`/apps/${name}/rename`, { body: { name: shown } });
 }
 
-/** Deletes an app that was never adopted. */
-export function deleteApp(name: string): Promise<Reply<unknown>> {
-  return askGateway(path`/apps/${name}`, { method: 'DELETE' });
+/** Deletes an app. One that was adopted goes only by force. */
+export function deleteApp(name: string, force = false): Promise<Reply<unknown>> {
+  return askGateway(path`/apps/${name}` + (force ? '?force=1' : ''), { method: 'DELETE' });
+}
+
+/** Installs the newest version that the market has. */
+export function upgradeApp(name: string): Promise<Reply<Upgrade>> {
+  return askGateway(path`/apps/${name}/upgrade`, { body: {}, timeoutMs: PACKAGE_MS });
+}
+
+/** Returns to the version before. */
+export function rollBackApp(name: string): Promise<Reply<Rollback>> {
+  return askGateway(path`/apps/${name}/rollback`, { body: {}, timeoutMs: STATUS_MS });
+}
+
+/** Builds the package of an app as it stands, in the workspace. */
+export function packApp(name: string): Promise<Reply<{ file: string; bytes: number; sha256: string }>> {
+  return askGateway(path`/apps/${name}/pack`, { body: {}, timeoutMs: PACKAGE_MS });
+}
+
+/** What the app consists of. The answer is the document itself. */
+export function exportedApp(name: string): Promise<Reply<unknown>> {
+  return askGateway(path`/apps/${name}/export`);
 }

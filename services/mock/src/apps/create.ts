@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { describeError, isRecord, Refusal, readJson, serial, textOf } from '#common';
+import type { CreatedApp } from '#contracts/app-work';
 import type { AppManifest } from '#contracts/apps';
 import { servicesConfig } from '#profile';
 import { chooseAnother, claimAnyAppId, claimAppId, suggestAppId } from './availability.ts';
@@ -7,15 +8,6 @@ import { appsRoot, findApp, isFolder, safeName, type WorkspaceApp } from './fold
 import { appIdOf, manifestStore, NAMELESS } from './identity.ts';
 import { templatesRoot } from './list.ts';
 import { buildApp, copyFolder, putAppInPlace } from './swap.ts';
-
-export interface CreatedApp {
-  name: string;
-  appId: string;
-  path: string;
-  inheritedKeyId: string | null;
-  marketChecked: boolean;
-  warning: string | null;
-}
 
 /** Makes an app of the workspace from a template, under an identity that is free. */
 export function createFromTemplate(template: string, named: string): Promise<CreatedApp> {

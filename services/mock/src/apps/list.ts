@@ -1,14 +1,15 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { installPath, isRecord, readJson, textOf } from '#common';
+import type { AppList, AppTemplate } from '#contracts/app-work';
 import type { AppListItem } from '#contracts/apps';
 import { readWorkspaceDir, servicesConfig } from '#profile';
 import { type AppFile, foldersIn, listApps, listFiles, type WorkspaceApp } from './folders.ts';
 import { readAdoption, readManifest } from './identity.ts';
 import { readRevisions } from './revisions.ts';
 
-/** Every app of the workspace, the one changed last first. `startedAt` tells those of this run from older ones. */
-export function appList(): { workspace: string; startedAt: number; apps: AppListItem[] } {
+/** Every app of the workspace. */
+export function appList(): AppList {
   return {
     workspace: readWorkspaceDir(),
     startedAt: Math.round(Date.now() - process.uptime() * 1000),
@@ -63,7 +64,7 @@ function changedAt(places: string[]): number {
 export const templatesRoot = () => installPath('templates', 'apps');
 
 /** The templates that apps begin as, each with what its `app.json` says. */
-export function templateList(): ({ key: string } & Record<string, unknown>)[] {
+export function templateList(): AppTemplate[] {
   return foldersIn(templatesRoot()).map((key) => ({
     key,
     ...readJson<Record<string, unknown>>(path.join(templatesRoot(), key, 'app.json'), {}, isRecord),

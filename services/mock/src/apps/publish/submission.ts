@@ -1,4 +1,5 @@
 import { describeError, Refusal, textOf } from '#common';
+import type { Submission } from '#contracts/app-work';
 import type { Adoption } from '#contracts/apps';
 import { asDeveloper, type Developer, refusedBy } from '../../market/developer.ts';
 import { parseVersion } from '../adoption.ts';
@@ -8,19 +9,6 @@ import { type PackedApp, packWorkspaceApp } from './packing.ts';
 
 const UPLOAD_SILENCE_MS = 30_000;
 const ANSWER_LIMIT_MS = 15_000;
-
-export interface Submission {
-  ok: true;
-  appId: string;
-  version: string;
-  sha256: string;
-  bytes: number;
-  status: string;
-  statusLabel: string;
-  market: string;
-  note: string;
-  submittedAt: string;
-}
 
 /** Sends the adopted version of an app to the market and asks for its review. One that broke off can be repeated. */
 export async function submitApp(name: string, note: string): Promise<Submission> {

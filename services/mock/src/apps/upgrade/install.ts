@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { loadPublicKeys, openZip, readJsonEntry, sha256Hex, verifyAny, type ZipReader } from '#artifact';
 import { asRecord, describeError, type FetchResult, isInside, textOf, transfer } from '#common';
+import type { Upgrade } from '#contracts/app-work';
 import type { AppManifest } from '#contracts/apps';
 import { marketTokenFor } from '../../accounts/market-session.ts';
 import { inTurn, safeName } from '../folders.ts';
@@ -12,20 +13,6 @@ import { latestPublished, type PublishedVersion, upgradeMarket } from './updates
 
 /** No package that a market takes comes near this. */
 const LARGEST_PACKAGE = 1 << 30;
-
-export type Upgrade =
-  | {
-      ok: true;
-      fromVersion: string;
-      toVersion: string;
-      backupDir: string;
-      manifestSha256: string | null;
-      sha256: string;
-      files: number;
-    }
-  | { ok: true; upToDate: true; fromVersion: string; toVersion: string; message: string }
-  | { ok: false; offline: true; message: string }
-  | { ok: false; reason: string; message: string };
 
 type Refused = Extract<Upgrade, { ok: false }>;
 

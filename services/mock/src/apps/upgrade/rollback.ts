@@ -1,20 +1,9 @@
 import { describeError } from '#common';
+import type { Rollback } from '#contracts/app-work';
 import { findApp, inTurn, safeName } from '../folders.ts';
 import { buildApp, putAppInPlace } from '../swap.ts';
 import { backupName, copyBackup, listBackups, snapshot } from './backups.ts';
 import { type LocalApp, localFacts, readLocalApp } from './local-app.ts';
-
-export type Rollback =
-  | {
-      ok: true;
-      restoredVersion: string | null;
-      manifestSha256: string | null;
-      fromVersion: string;
-      backupDir: string;
-      /** How many versions can be restored now. */
-      backups: number;
-    }
-  | { ok: false; reason: 'app_not_found' | 'no_backup' | 'restore_failed'; message: string };
 
 /** Returns to an earlier version; without one named, to the last in the list. The version in hand is kept first. */
 export async function rollbackApp(name: string, version = ''): Promise<Rollback> {

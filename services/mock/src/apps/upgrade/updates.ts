@@ -1,4 +1,5 @@
 import { type FetchResult, fetchJson, recordsIn, textOf, withoutSlash } from '#common';
+import type { UpdateCheck } from '#contracts/app-work';
 import type { AppUpdateInfo } from '#contracts/apps';
 import { activeServiceProfile } from '#profile';
 import { findApp, listApps } from '../folders.ts';
@@ -48,14 +49,6 @@ function versionOf({ version, size, sha256, status }: Record<string, unknown>): 
     sha256: textOf(sha256) || null,
     status: textOf(status),
   };
-}
-
-export interface UpdateCheck {
-  /** The market could be reached for none of the apps. */
-  offline: boolean;
-  count: number;
-  apps: AppUpdateInfo[];
-  market: string;
 }
 
 /** Compares the apps of the workspace, or one of them, with what the market has published. It changes nothing. */
