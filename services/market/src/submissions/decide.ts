@@ -6,6 +6,7 @@ import type { ReviewerIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
 import { afterApproval } from '../release/approval.ts';
 import { type GateSummary, runGates, summarize } from '../review.ts';
+import { signIfNeeded } from '../signing/co-signing.ts';
 import { readMeta, storedArtifactPath } from '../store.ts';
 import { type Acknowledgements, applyAcks, parseAck } from './acknowledgements.ts';
 import { moveVersion, statusOf } from './move.ts';
@@ -42,22 +43,14 @@ export async function decideVersion(parts: Parts, reviewer: ReviewerIdentity, as
   if (!submitted) throw new Refusal('not_found', `${appId}@${version} 不存在`);
   requireInReview(submitted);
   const reasons = parseAck(asked.ack);
-  const meta = submitted;
+  const meta = approves ? ((await signIfNeeded(parts, appId, version)).meta ?? submitted) : submitted;
   const found = await allChecks(parts, meta, asked.probe !== false);
   const { checks, acknowledgements } = applyAcks(found, approves ? reasons : new Map(), reviewer.actor);
   const evidence = { checks, acknowledgements, summary: summarize(checks) };
   if (asked.dryRun === true) return { ...evidence, meta, dryRun: true };
   if (approves) requirePassed(evidence);
 
-  const record: ReviewRecord = {
-    at: new Date().toISOString(),
-    by: reviewer.actor,
-    actorRole: reviewer.role,
-    action: approves ? 'approve' : 'reject',
-    comment,
-    checks,
-    ...(acknowledgements.length > 0 && { acknowledgements }),
-  };
+  const record = recordOf(reviewer, approves ? 'approve' : 'reject', comment, evidence);
   const decided = await moveVersion(dataRoot, meta, approves ? 'published' : 'dev', record, (current) => {
     requireInReview(current); // the gates took their time, and somebody else may have decided
     requireSame(current, meta);
@@ -68,6 +61,16 @@ export async function decideVersion(parts: Parts, reviewer: ReviewerIdentity, as
   const deploy = approves ? await afterApproval(parts, decided) : { skipped: true, reason: 'not_approved' };
   void parts.staging.cleanupReviewEnv(appId, version);
   return { ...evidence, meta: decided, dryRun: false, deploy };
+}
+
+function recordOf(
+  { actor, role }: ReviewerIdentity,
+  action: 'approve' | 'reject',
+  comment: string,
+  { checks, acknowledgements }: Evidence,
+): ReviewRecord {
+  const given = acknowledgements.length > 0 ? { acknowledgements } : {};
+  return { at: new Date().toISOString(), by: actor, actorRole: role, action, comment, checks, ...given };
 }
 
 function readRequest({ appId, version, decision, comment }: ReviewRequest) {

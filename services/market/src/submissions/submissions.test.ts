@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
-import { until } from '#tests/support';
+import { generateKeyPair, loadPublicKeys, verifyAny } from '#artifact';
+import { tempDir, until } from '#tests/support';
 import { developerOf, M } from '../app-data/data-market.fixture.ts';
 import { readAudit } from '../audit.ts';
 import { setListing } from '../listings.ts';
@@ -120,4 +123,26 @@ test('an app’s data key counts at each step, and each person does what is thei
   assert.equal((await stored())?.reviews?.at(-1)?.actorRole, 'reviewer');
   assert.equal((await submit()).body.error, 'data_key_invalid');
   assert.equal((await stored())?.status, 'dev');
+});
+
+test('what nobody has signed the market signs before it is published', async (t) => {
+  const folder = tempDir(t);
+  const { publicPem, privatePem } = generateKeyPair();
+  const [MARKET_TRUST_PUB, MARKET_SIGN_KEY] = ['trust.pem', 'key.pem'].map((name) => path.join(folder, name)) as [
+    string,
+    string,
+  ];
+  fs.writeFileSync(MARKET_TRUST_PUB, publicPem);
+  fs.writeFileSync(MARKET_SIGN_KEY, privatePem);
+  const keys = { MARKET_TRUST_PUB, MARKET_SIGN_KEY, MARKET_ENV_BASE: '' };
+  const { market, upload, submit, review, stored } = await startReviews(t, keys);
+  await upload({ trusted: false, signature: 'none', signatureB64: '' });
+  await submit();
+  assert.equal((await review('approve', { dryRun: true })).body.summary.pass, true);
+  const { status, trusted, signedBy, reviews = [] } = (await stored())!;
+  assert.deepEqual([status, trusted, signedBy, reviews.length], ['review', true, 'market', 1]);
+  assert.equal((await review('approve')).status, 200);
+  const bytes = await (await fetch(`${market.url}/market/dl/pump-a/1.0.0`)).bytes();
+  const signature = (await market.get('/market/sig/pump-a/1.0.0')).body.trim();
+  assert.ok(verifyAny(loadPublicKeys(MARKET_TRUST_PUB), bytes, signature));
 });
