@@ -1,7 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { CatalogCoverage, CatalogSystemRow } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
-import { clockTime, latest, monthAndDay, statusTag, type Tone, tellShell } from '#kit';
+import { clockTime, latest, monthAndDay, statusTag, tellShell } from '#kit';
+import { requestTag } from '../../cards/data-requests.ts';
 import { catalogCoverage, catalogSystems } from '../../data/catalog.ts';
 import { myDataRequests } from '../../data/data-requests.ts';
 import { $ } from '../messages/index.ts';
@@ -87,15 +88,15 @@ export async function loadDsRequests(): Promise<void> {
   show('dsRequests', requests.length ? requests.map(requestHtml) : '暂无申请');
 }
 
-const STATES: Record<string, { label: string; tone: Tone; badge: string; look: Badge['look'] }> = {
-  pending: { label: '审批中', tone: 'warn', badge: '申请中', look: 'submitted' },
-  approved: { label: '已通过', tone: 'ok', badge: '已通过', look: 'published' },
-  rejected: { label: '已驳回', tone: 'bad', badge: '已驳回', look: 'returned' },
+const BADGES: Record<string, { badge: string; look: Badge['look'] }> = {
+  pending: { badge: '申请中', look: 'submitted' },
+  approved: { badge: '已通过', look: 'published' },
+  rejected: { badge: '已驳回', look: 'returned' },
 };
 
 /** What matters most of all requests: one that waits, then one that went through. */
 export function badgeOf(requests: Pick<DataRequest, 'status'>[]): Badge {
-  for (const [status, { badge, look }] of Object.entries(STATES)) {
+  for (const [status, { badge, look }] of Object.entries(BADGES)) {
     const count = requests.filter((request) => request.status === status).length;
     if (count) return { text: `${badge} ${count}`, title: '我的数据申请状态', look };
   }
@@ -103,9 +104,8 @@ export function badgeOf(requests: Pick<DataRequest, 'status'>[]): Badge {
 }
 
 function requestHtml({ system, category, days, at, status, progress }: DataRequest): TemplateResult {
-  const { label, tone } = STATES[status] ?? { label: status, tone: 'plain' as const };
   return html`<li>
-    <div class="row"><b class="grow cut" title=${system}>${system}</b>${statusTag(tone, label)}</div>
+    <div class="row"><b class="grow cut" title=${system}>${system}</b>${requestTag(status)}</div>
     <div class="hint">${category} · ${days} 天 · ${monthAndDay(at)} ${clockTime(at)}</div>
     ${status === 'pending' ? barHtml(progress ?? 25) : nothing}
   </li>`;

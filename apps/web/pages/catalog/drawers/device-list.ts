@@ -1,0 +1,20 @@
+import type { RealDevice } from '#contracts/catalog';
+import { failureText, type Reply } from '#kit';
+import { realDevices } from '../../data/devices.ts';
+
+const FRESH_MS = 30_000;
+
+let known: { at: number; rows: RealDevice[] } = { at: 0, rows: [] };
+
+/** Every device, read once for several looks in a row; the reply's reason when that fails. */
+export async function fetchDeviceList(): Promise<RealDevice[] | { fault: string }> {
+  if (known.rows.length && Date.now() - known.at < FRESH_MS) return known.rows;
+  const reply = await realDevices();
+  if (!reply.ok) return { fault: deviceFault(reply) };
+  known = { at: Date.now(), rows: reply.data?.devices ?? [] };
+  return known.rows;
+}
+
+export function deviceFault(reply: Reply<unknown>): string {
+  return failureText(reply, '读取失败', reply.error === 'timeout' ? '等了很久也没有应答' : '没有应答');
+}
