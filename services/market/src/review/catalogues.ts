@@ -52,6 +52,7 @@ export async function knownSystems({ catalogBase }: Pick<Catalogues, 'catalogBas
   const reply = await fetchJson(`${catalogBase}/catalog/v1/systems`, { timeoutMs: SYSTEMS_MS });
   if (!reply.ok || !isRecord(reply.json)) return null;
   const { data, rows } = reply.json;
+  if (asRecord(data).available === false) return null; // it can't see the systems itself just now
   return recordsIn(asRecord(data).rows ?? rows).map(({ code }) => textOf(code));
 }
 

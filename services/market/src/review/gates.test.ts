@@ -143,6 +143,8 @@ test('a connector speaks to a known system and says why it writes', async (t) =>
   const url = await serve(t, (_req, res) => res.end('{"data":{"rows":[{"code":"BAS"},{"code":"FAS"}]}}'));
   const known = catalogues(t, undefined, { CATALOG_BASE: url });
   const offline = catalogues(t, undefined, { CATALOG_BASE: 'http://127.0.0.1:1' });
+  const blindUrl = await serve(t, (_req, res) => res.end('{"data":{"available":false,"rows":[]}}'));
+  const blind = catalogues(t, undefined, { CATALOG_BASE: blindUrl });
   const read = { id: 'level', access: 'read' };
   const write = { id: 'start', access: 'write' };
   const protocol = { type: 'modbus' };
@@ -164,6 +166,12 @@ test('a connector speaks to a known system and says why it writes', async (t) =>
     ],
     [
       offline,
+      { protocol, system: 'X', dataDomains: [read] },
+      true,
+      '协议 modbus，数据域 1 个（写 0 个，均带理由）；目录不可达，跳过系统存在性校验',
+    ],
+    [
+      blind,
       { protocol, system: 'X', dataDomains: [read] },
       true,
       '协议 modbus，数据域 1 个（写 0 个，均带理由）；目录不可达，跳过系统存在性校验',
