@@ -96,8 +96,9 @@ export interface PipelineRecord {
   at: string;
   detail?: string | null;
   reason?: string;
-  sha256?: string;
-  digest?: string;
+  /** These come with the runner's result; null for what it left out. */
+  sha256?: string | null;
+  digest?: string | null;
   scan?: unknown;
   logTail?: string;
 }

@@ -21,11 +21,13 @@ import { envAdminRoutes } from './env-admin.ts';
 import { envRequestRoutes } from './env-requests.ts';
 import { myEnvironmentRoutes } from './my-environments.ts';
 import { pageRoutes } from './pages.ts';
+import { pipelineRoutes } from './pipeline.ts';
 import { publicAppRoutes } from './public-apps.ts';
 import { releaseRoutes } from './releases.ts';
 import { signingKeyRoutes } from './signing-key.ts';
 import { stagingRoutes } from './staging.ts';
 import { submissionRoutes } from './submissions.ts';
+import { uploadRoutes } from './uploads.ts';
 
 /** The first route that fits takes a request, so what has a name of its own stands before what takes any. */
 export function allRoutes(parts: Parts): RouteSpec[] {
@@ -55,6 +57,8 @@ export function allRoutes(parts: Parts): RouteSpec[] {
     deliveryRoutes,
     publicAppRoutes,
     signingKeyRoutes,
+    uploadRoutes,
+    pipelineRoutes,
     centerRoutes, // last: it answers whatever is left below its path
   ];
   return features.flatMap((routesOf) => routesOf(parts));

@@ -1,0 +1,80 @@
+import type { IncomingMessage } from 'node:http';
+import { Refusal, textOf } from '#common';
+import {
+  answer,
+  BodyTooLarge,
+  type ReceivedFile,
+  type RouteContext,
+  type RouteSpec,
+  receiveFile,
+  route,
+} from '#server';
+import type { Parts } from '../parts.ts';
+import { incomingFolder } from '../store.ts';
+import { acceptUpload } from '../uploads/accept.ts';
+import { requireUpload } from '../uploads/gate.ts';
+import { removeUnpublishedApp, removeVersion } from '../uploads/removal.ts';
+
+const STATUSES = {
+  app_delete_failed: 500,
+  app_published: 409,
+  data_key_invalid: 400,
+  payload_too_large: 413,
+  quota_exceeded: 403,
+  trust_not_configured: 503,
+  version_locked: 409,
+  version_not_increasing: 409,
+};
+
+/** How new versions of apps come to the market, and how those that were never published go. */
+export function uploadRoutes(parts: Parts): RouteSpec[] {
+  const { settings, identities } = parts;
+  const { dataRoot, maxUpload, devUpload } = settings;
+  const path = '/market/api/v1/artifacts/:appId/:version';
+  const caller = (ctx: RouteContext) => requireUpload(parts, ctx, ctx.params.appId!, ctx.params.version!);
+
+  return [
+    route('PUT', path, { caller, body: 'stream', statuses: STATUSES }, async (ctx) => {
+      const file = await receive(ctx.req, incomingFolder(dataRoot), maxUpload);
+      try {
+        if (file.size === 0) throw new Refusal('empty_body', '请求体为空；请在 body 里放制品原始字节');
+        const { appId = '', version = '' } = ctx.params;
+        const upload = { appId, version, file, writer: ctx.caller, admit: () => caller(ctx), ...headersOf(ctx.req) };
+        return answer({ status: 201, data: await acceptUpload(parts, upload) });
+      } finally {
+        file.discard();
+      }
+    }),
+    route('DELETE', path, { caller: identities.requireToken, statuses: STATUSES }, async ({ params }) => {
+      const { appId = '', version = '' } = params;
+      await removeVersion(dataRoot, appId, version);
+      return { appId, version, action: 'unlisted' };
+    }),
+    route('DELETE', '/market/api/v1/dev/apps/:appId', { statuses: STATUSES }, async (ctx) => {
+      const publisher = await identities.whoami(ctx);
+      if (!publisher) throw new Refusal('unauthorized', '需要管理员令牌（X-Market-Token）或开发者登录（/market/dev/）');
+      return removeUnpublishedApp({ dataRoot, appId: ctx.params.appId!, publisher, devUpload });
+    }),
+  ];
+}
+
+function headersOf({ headers }: IncomingMessage) {
+  const header = (name: string) => textOf(headers[`x-market-${name}`]);
+  const manifest = header('manifest');
+  return {
+    kind: header('kind').toLowerCase() || 'app',
+    signature: header('signature'),
+    force: header('force') === '1',
+    native: manifest ? { manifest, fileName: header('filename'), type: header('type').toLowerCase() } : null,
+  };
+}
+
+async function receive(req: IncomingMessage, folder: string, limit: number): Promise<ReceivedFile> {
+  try {
+    return await receiveFile(req, folder, { limit });
+  } catch (error) {
+    req.resume(); // the rest is let go by, so that the sender gets to read the answer
+    if (error instanceof BodyTooLarge) throw new Refusal('payload_too_large', `超过上限 ${limit} 字节`);
+    throw error;
+  }
+}

@@ -1,0 +1,53 @@
+import { createPrivateKey } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import type { TestContext } from 'node:test';
+import { buildZip, generateKeyPair, signBytes } from '#artifact';
+import type { ServiceReply } from '#tests/service';
+import { tempDir } from '#tests/support';
+import { startMarket, type TestMarket } from '../market.fixture.ts';
+
+export const M = '/market/api/v1';
+
+/** A package as developers pack it; `manifest` is what differs from a sound one. */
+export function packed(
+  appId: string,
+  version: string,
+  manifest: object = {},
+  files: Record<string, string> = { 'index.html': `<h1>${version}</h1>` },
+): Buffer {
+  const sound = { appId, version, name: '水泵', entry: 'index.html', requestedCapabilities: [] };
+  const entries = { 'manifest.json': JSON.stringify({ ...sound, ...manifest }), ...files };
+  return buildZip(Object.entries(entries).map(([name, text]) => ({ name, data: Buffer.from(text) })));
+}
+
+export interface SigningMarket extends TestMarket {
+  /** As the packers of this environment sign. */
+  sign(bytes: Buffer): string;
+  /** The file that clients verify with. */
+  trust: string;
+  /** The file with the market's own key, whether it uses it or not. */
+  key: string;
+  put(place: string, bytes: Buffer | string, headers?: Record<string, string>): Promise<ServiceReply>;
+}
+
+/** The real market with a trust root of two keys; with `coSign` it signs by the older of them. */
+export async function startSigningMarket(
+  t: TestContext,
+  { coSign = false, env = {} }: { coSign?: boolean; env?: Record<string, string> } = {},
+): Promise<SigningMarket> {
+  const folder = tempDir(t);
+  const [old, current] = [generateKeyPair(), generateKeyPair()];
+  const trust = path.join(folder, 'trust.pem');
+  const key = path.join(folder, 'market.pem');
+  fs.writeFileSync(trust, old.publicPem + current.publicPem);
+  fs.writeFileSync(key, old.privatePem);
+  const market = await startMarket(t, { MARKET_TRUST_PUB: trust, ...(coSign && { MARKET_SIGN_KEY: key }), ...env });
+  return {
+    ...market,
+    trust,
+    key,
+    sign: (bytes) => signBytes(createPrivateKey(current.privatePem), bytes),
+    put: (place, bytes, headers) => market.send('PUT', `${M}/artifacts/${place}`, bytes, headers),
+  };
+}
