@@ -145,3 +145,22 @@ export interface EnvRequestStep {
   by: string | null;
   note: string;
 }
+
+/** What has happened so far. Of older requests only the beginning and the last decision are known. */
+export function envRequestHistory(
+  request: Omit<EnvRequest, 'statusLabel' | 'history'> & Partial<Pick<EnvRequest, 'history'>>,
+): EnvRequestStep[] {
+  if (request.history?.length) return request.history;
+  const { createdAt, requestedBy, status, decidedAt, decidedBy, rejectReason, closedReason } = request;
+  const created: EnvRequestStep = { action: 'create', at: createdAt, by: requestedBy, note: '' };
+  const action = DECISIONS[status];
+  if (!decidedAt || !action) return [created];
+  return [created, { action, at: decidedAt, by: decidedBy, note: rejectReason || closedReason || '' }];
+}
+
+const DECISIONS: Partial<Record<EnvRequestStatus, EnvRequestStep['action']>> = {
+  approved: 'approve',
+  rejected: 'reject',
+  cancelled: 'cancel',
+  abandoned: 'abandon',
+};

@@ -1,12 +1,11 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
-import type { EnvRequestStatus, EnvRequestStep } from '#contracts/market-environments';
+import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#contracts/market-environments';
 import { audit } from './audit.ts';
 import type { BackOfficeIdentities } from './back-office/identities.ts';
 import { type Approved, approveEnvRequest } from './env-requests/approval.ts';
 import { describeChanges, parseEnvRequestDraft } from './env-requests/draft.ts';
 import {
   changeEnvRequests,
-  envRequestHistory,
   findEnvRequest,
   labelOf,
   roundOf,

@@ -1,17 +1,11 @@
 import { cutUnits, Refusal, serial } from '#common';
 import type { PublicVm } from '#contracts/environments';
+import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import { audit } from '../audit.ts';
 import { type AppOwnership, appOwnerInfo } from '../environments/app-owners.ts';
 import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
-import {
-  changeEnvRequests,
-  envRequestHistory,
-  loadEnvRequests,
-  publicEnvRequest,
-  roundOf,
-  type StoredRequest,
-} from './records.ts';
+import { changeEnvRequests, loadEnvRequests, publicEnvRequest, roundOf, type StoredRequest } from './records.ts';
 
 /** Whoever approves waits for minutes if need be. */
 const LIST_MS = 15_000;

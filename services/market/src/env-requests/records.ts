@@ -1,11 +1,6 @@
 import path from 'node:path';
 import { DamagedDocument, documentStore, isAbsent, isRecord, newestFirst, Refusal } from '#common';
-import {
-  ENV_REQUEST_STATUS_LABEL,
-  type EnvRequest,
-  type EnvRequestStatus,
-  type EnvRequestStep,
-} from '#contracts/market-environments';
+import { ENV_REQUEST_STATUS_LABEL, type EnvRequest, type EnvRequestStep } from '#contracts/market-environments';
 
 /** A request as it is kept. Older ones lack some fields, their history among them. */
 export interface StoredRequest extends Omit<EnvRequest, 'statusLabel' | 'history'> {
@@ -100,23 +95,6 @@ export function publicEnvRequest(stored: StoredRequest): EnvRequest {
 export function roundOf({ attempt }: Partial<StoredRequest>): number {
   return Number(attempt) || 1;
 }
-
-/** What has happened so far. Of older requests only the beginning and the last decision are known. */
-export function envRequestHistory(request: StoredRequest): EnvRequestStep[] {
-  if (request.history?.length) return request.history;
-  const { createdAt, requestedBy, status, decidedAt, decidedBy, rejectReason, closedReason } = request;
-  const created: EnvRequestStep = { action: 'create', at: createdAt, by: requestedBy, note: '' };
-  const action = DECISIONS[status];
-  if (!decidedAt || !action) return [created];
-  return [created, { action, at: decidedAt, by: decidedBy, note: rejectReason || closedReason || '' }];
-}
-
-const DECISIONS: Partial<Record<EnvRequestStatus, EnvRequestStep['action']>> = {
-  approved: 'approve',
-  rejected: 'reject',
-  cancelled: 'cancel',
-  abandoned: 'abandon',
-};
 
 function ledgerIn(dataRoot: string) {
   return documentStore(path.join(dataRoot, 'env-requests.json'), asLedger);

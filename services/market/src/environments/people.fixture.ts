@@ -31,10 +31,15 @@ export async function developer(
 /** The desktop client's gateway, with that person signed in. */
 export async function clientOf(t: TestContext, market: TestMarket, { token }: TestDeveloper): Promise<TestGateway> {
   const gateway = await startGateway(t, { MARKET_BASE: market.url });
+  signIn(gateway, token);
+  return gateway;
+}
+
+/** Signs an account in to a client, as its gateway keeps it. */
+export function signIn(gateway: TestGateway, token: string): void {
   const file = path.join(gateway.userData, 'state/market-session.json');
   fs.mkdirSync(path.dirname(file), { recursive: true });
   fs.writeFileSync(file, JSON.stringify({ user: { email: 'dev@example.com' }, token, at: Date.now() }));
-  return gateway;
 }
 
 export const said = async (reply: Promise<ServiceReply>) => {
