@@ -1,12 +1,12 @@
 import '../client/page.ts';
 import { nothing } from 'lit';
 import { pageState } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, showPart } from '../client/index.ts';
 import { closeDrawer } from './drawers/drawer.ts';
 import { startGrant } from './grant/grant.ts';
 import { loadAll } from './loading/load.ts';
 import { notice } from './notice.ts';
-import { change, show, state, TABS } from './state.ts';
+import { change, state, TABS } from './state.ts';
 import { openTab, tabRow } from './tab-row.ts';
 import { topBar } from './top-bar.ts';
 import { connectors } from './views/connectors.ts';
@@ -21,14 +21,14 @@ const address = new URLSearchParams(location.search);
 const theme = address.get('theme');
 if (theme) document.documentElement.dataset.theme = theme; // for this opening only
 
-show('top', topBar);
-show('tabRow', tabRow);
-show('notice', notice);
-show('tab-overview', loaded(overview));
-show('tab-systems', loaded(renderSystems));
-show('tab-matrix', loaded(matrix));
-show('tab-timeline', loaded(timeline));
-show('tab-connectors', connectors);
+showPart('top', topBar);
+showPart('tabRow', tabRow);
+showPart('notice', notice);
+showPart('tab-overview', loaded(overview));
+showPart('tab-systems', loaded(renderSystems));
+showPart('tab-matrix', loaded(matrix));
+showPart('tab-timeline', loaded(timeline));
+showPart('tab-connectors', connectors);
 
 document.addEventListener('keydown', ({ key, defaultPrevented }) => {
   if (key === 'Escape' && !defaultPrevented && !$('drawer').hidden) closeDrawer();

@@ -1,6 +1,6 @@
 import type { ConnectorHealth } from '#contracts/connector-health';
-import { mount, store } from '#kit';
-import { $ } from '../client/index.ts';
+import { store } from '#kit';
+import { redrawParts } from '../client/index.ts';
 import type { CatalogViews } from '../data/catalog.ts';
 
 export const SCALES = [
@@ -63,14 +63,7 @@ export const state: CatalogPageState = {
   adminUrl: '',
 };
 
-const redraws: (() => void)[] = [];
-
-/** Draws a part of the page, now and after every change. */
-export function show(id: string, draw: () => unknown): void {
-  redraws.push(mount($(id), draw));
-}
-
 export function change(part: Partial<CatalogPageState> = {}): void {
   Object.assign(state, part);
-  for (const redraw of redraws) redraw();
+  redrawParts();
 }

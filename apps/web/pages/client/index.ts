@@ -4,6 +4,7 @@ export { commandOf, PAGE_ORDER } from './command-keys.ts';
 export { $ } from './dom.ts';
 export { leadTo } from './lead-to.ts';
 export { openOutside } from './open-outside.ts';
+export { redrawParts, showPart } from './parts.ts';
 export { quoted, t } from './prefs.ts';
 export { failed, say, showDamage } from './say.ts';
 export { splitter } from './splitter.ts';

@@ -83,13 +83,14 @@ async function loadApp(): Promise<void> {
   if (signal.aborted) return; // another app was chosen meanwhile
   grant.requests = requests.data?.requests ?? [];
   grant.requestError = requests.ok ? '' : failureText(requests, '', '本机网关没有应答');
-  grant.usage = usage.data ?? null;
+  grant.usage = (usage.ok && usage.data) || null;
+  grant.usageError = grant.usage ? '' : '暂时读不到这个应用用了哪些数据';
   redraw();
 }
 
 const actions: GrantActions = {
   chooseApp(appId) {
-    Object.assign(grant, { appId, usage: null });
+    Object.assign(grant, { appId, usage: null, usageError: '' });
     grant.picked.clear();
     redraw();
     void loadApp();

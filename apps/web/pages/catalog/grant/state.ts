@@ -17,6 +17,7 @@ export const grant = {
   requests: [] as DataRequest[],
   requestError: '',
   usage: null as AppDataUsage | null,
+  usageError: '',
   /** `system|device type|data domain`, in the order of ticking. */
   picked: new Set<string>(),
   purpose: '',

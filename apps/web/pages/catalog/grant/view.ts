@@ -46,7 +46,7 @@ export function grantForm(actions: GrantActions): TemplateResult {
     <h3>我的申请</h3>
     ${requestList()}
     <h3>按应用看：用了哪些数据（授权 ∩ 审计）</h3>
-    ${grant.usage ? usageOf(grant.usage) : html`<p class="hint">选择应用后显示</p>`}
+    ${grant.usage ? usageOf(grant.usage) : html`<p class="hint">${appId ? grant.usageError || '正在读取…' : '选择应用后显示'}</p>`}
     <h3>缺口导出（未接入清单，可直接变成接入工单）</h3>
     <p class="row">
       <a href=${gapsUrl('csv', state.scale)} download>CSV（Excel 直开）</a>

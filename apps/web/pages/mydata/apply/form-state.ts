@@ -1,0 +1,54 @@
+import type { AppListItem } from '#contracts/apps';
+import { redrawParts } from '../../client/index.ts';
+import { state } from '../state.ts';
+import { type CatalogAsset, catalogAssets, isWriteAsset } from './assets.ts';
+
+/** Where it is said what is wrong. */
+export type Line = 'target' | 'assets' | 'purpose' | 'days' | 'contact' | 'write' | 'form';
+
+const EMPTY = { purpose: '', days: '30', writePurpose: '', pickFilter: '', needWrite: false };
+
+/** What stands in the form. It outlives every redraw and refresh. */
+export const applyForm = {
+  ...EMPTY,
+  /** `user`, or `app:` and the app's folder. */
+  target: 'user',
+  contact: '',
+  selected: new Set<string>(),
+  faults: {} as Partial<Record<Line, string>>,
+  busy: false,
+};
+
+/** Who asks and how to reach them stays for the next request. */
+export function resetForm(): void {
+  Object.assign(applyForm, EMPTY, { faults: {} });
+  applyForm.selected.clear();
+  redrawParts();
+}
+
+export function targetApp(): AppListItem | undefined {
+  return state.apps.find(({ name }) => applyForm.target === `app:${name}`);
+}
+
+export function selectedAssets(): CatalogAsset[] {
+  return catalogAssets(state.catalog).filter(({ id }) => applyForm.selected.has(id));
+}
+
+export function mustWrite(): boolean {
+  return selectedAssets().some(isWriteAsset);
+}
+
+export function select(id: string, isSelected: boolean): void {
+  if (isSelected) applyForm.selected.add(id);
+  else applyForm.selected.delete(id);
+  if (mustWrite()) applyForm.needWrite = true;
+  applyForm.faults = {};
+  redrawParts();
+}
+
+/** Takes over what was typed; what was wrong with it may be right now. */
+export function edit(part: Partial<typeof applyForm>, line?: Line): void {
+  Object.assign(applyForm, part);
+  if (line) delete applyForm.faults[line];
+  redrawParts();
+}

@@ -1,0 +1,49 @@
+import { html, nothing, type TemplateResult } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import { dayAndTime, orDash, pageState, statusTag, type Tone } from '#kit';
+import { toForm } from '../links.ts';
+import type { RequestRow } from '../records.ts';
+import { state } from '../state.ts';
+import { allRequestRows } from './rows.ts';
+
+const STATES: Record<string, [text: string, tone: Tone]> = {
+  pending: ['待审批', 'warn'],
+  approved: ['已通过', 'ok'],
+  rejected: ['已驳回', 'bad'],
+  withdrawn: ['已撤回', 'plain'],
+};
+
+export function requestsTab(): TemplateResult {
+  const rows = allRequestRows();
+  const count = rows.length ? `共 ${rows.length} 条` : '暂无申请';
+  return html`
+    <p class="row above">
+      <b role="status">${state.loadingRequests ? '正在读取…' : count}</b>
+      <span class="hint">按提交时间倒序；驳回原因由审批人填写。</span>
+    </p>
+    ${rows.length ? repeat(rows, ({ id }, at) => id || at, requestCard) : html`<section class="card">${insteadOfRequests()}</section>`}
+    <p class="row below">${toForm()}</p>
+  `;
+}
+
+function requestCard({ id, assetsText, status, at, source, decidedBy, decidedAt, purpose, reason }: RequestRow) {
+  const [text, tone] = STATES[status] ?? [status || '未知', 'plain'];
+  const isNew = id !== '' && id === state.newReqId;
+  return html`
+    <article class="card request ${isNew ? 'new' : ''}" data-request=${id}>
+      <header class="row">
+        <h3 class="grow">${assetsText}</h3>
+        ${isNew ? statusTag('ok', '刚刚提交') : nothing}${statusTag(tone, text)}
+      </header>
+      <p class="hint">提交：${dayAndTime(at)} · 来源：${source} · 处理人：${orDash(decidedBy)} · 处理时间：${dayAndTime(decidedAt)}</p>
+      <p>用途：${orDash(purpose)}</p>
+      ${status === 'rejected' && reason ? html`<p class="fault">驳回原因：${reason}</p>` : nothing}
+    </article>`;
+}
+
+function insteadOfRequests(): TemplateResult {
+  if (state.loadingRequests) return pageState({ state: 'loading', text: '正在读取申请记录…' });
+  const next = '去「申请」勾选数据资产并提交，审批进度和驳回原因会显示在这里。';
+  const more = state.userError ? html`${state.userError}<br>${next}` : next;
+  return html`${pageState({ state: 'empty', text: '还没有提交过申请', more })}<p class="actions">${toForm()}</p>`;
+}
