@@ -66,11 +66,12 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
     const place = placeIn(views, options.rewrite);
     if (!place) return;
     const { view, address } = place;
-    if (!rooms.some((room) => room.view === view)) rooms = [...rooms, roomFor(view, address)];
+    if (!rooms.some((room) => shares(room, view))) rooms = [...rooms, roomFor(view, address)];
     for (const room of rooms) {
-      room.element.hidden = room.view !== view;
-      if (room.view === view) open = Object.assign(room, { address });
+      room.element.hidden = !shares(room, view);
+      if (shares(room, view)) open = Object.assign(room, { view, address });
     }
+    open!.element.ariaLabel = view.label;
     document.title = options.documentTitle ?? `${view.label} · ${options.title}`;
     view.enter?.(address);
     redrawAll();
@@ -98,14 +99,15 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
   return { redraw: redrawAll };
 }
 
+const shares = (room: Room, { id, room: name = id }: View) => (room.view.room ?? room.view.id) === name;
+
 function roomFor(view: View, address: Address): Room {
   const element = document.createElement('section');
-  element.ariaLabel = view.label;
   element.tabIndex = -1;
   const room: Room = { view, element, address, redraw() {} };
   room.redraw = mount(element, () => {
     try {
-      return view.draw(room.address);
+      return room.view.draw(room.address);
     } catch (fault) {
       reportError(fault);
       return pageState({ state: 'failed', text: `页面渲染失败：${(fault as Error).message}`, act: room.redraw });

@@ -18,6 +18,8 @@ export interface SignIn<Fields extends readonly Field[]> {
   send: (values: Values<Fields>) => Promise<Person | Reply<unknown> | string>;
   /** Another way in, below the form; it ends with `signedIn`. */
   more?: () => unknown;
+  /** Stands beside the form and says what the console is for, where the window has room. */
+  aside?: () => unknown;
 }
 
 export interface SessionOptions<Fields extends readonly Field[]> {
@@ -101,7 +103,7 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
 
 /** Only signing in leads past it. What was typed stays for the next time, but for the password. */
 function signInScreen<Fields extends readonly Field[]>(signIn: SignIn<Fields>, signedIn: (person: Person) => void) {
-  const { title, text, fields, send, more } = signIn;
+  const { title, text, fields, send, more, aside } = signIn;
   let shown: Layer | undefined;
   const inner = form<Fields>({
     fields,
@@ -119,13 +121,14 @@ function signInScreen<Fields extends readonly Field[]>(signIn: SignIn<Fields>, s
       if (shown?.open) return;
       shown = layer({
         label: title,
-        class: 'sign-in',
+        class: aside ? 'sign-in wide' : 'sign-in',
         fixed: true,
         content: () => html`
           <h1>${title}</h1>
           ${text ? html`<p class="hint">${text}</p>` : nothing}
           ${inner.element}
           ${more?.() ?? nothing}
+          ${aside ? html`<aside>${aside()}</aside>` : nothing}
         `,
       });
       const empty = [...inner.element.querySelectorAll('input')].find((box) => !box.value);

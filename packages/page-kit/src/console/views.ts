@@ -11,6 +11,8 @@ export interface View {
   /** How much waits there. */
   count?: () => number;
   draw: (address: Address) => unknown;
+  /** Views that name the same room take turns in it: a frame that they all draw isn't loaded again. */
+  room?: string;
   /** Called when somebody comes to the view, the one who has just signed in included: the time to load. */
   enter?: (address: Address) => void;
 }

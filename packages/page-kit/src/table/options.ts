@@ -26,6 +26,8 @@ export interface TableOptions<Row> {
   load?: (signal: AbortSignal) => Promise<TableAnswer<Row>>;
   /** What to say, and what to do, when there are none. */
   empty: string | (() => unknown);
+  /** What to say when filter and search let none through. */
+  unmatched?: () => unknown;
   /** What takes a while, until the first rows come. */
   loading?: string;
   /** Offers a search and says what for. */

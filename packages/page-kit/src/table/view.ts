@@ -113,7 +113,7 @@ function insteadOfRows<Row>(
     return pageState({ state: fault.forbidden ? 'forbidden' : 'failed', text: fault.text, act: retry });
   }
   if (!rows) return loading ? pageState({ state: 'loading', text: options.loading }) : nothing;
-  if (rows.length) return pageState({ state: 'empty', text: '没有符合条件的条目' });
+  if (rows.length) return options.unmatched?.() ?? pageState({ state: 'empty', text: '没有符合条件的条目' });
   return typeof options.empty === 'string' ? pageState({ state: 'empty', text: options.empty }) : options.empty();
 }
 

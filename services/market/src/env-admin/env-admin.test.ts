@@ -19,9 +19,12 @@ const SIGN_IN = '/market/user/?redirect=%2Fenv%2Fadmin%2F';
 
 /** The market's own routes over a page of the test's. */
 async function startBackOffice(t: TestContext, dataRoot: string) {
-  const folder = tempDir(t);
+  const pages = tempDir(t);
+  const folder = path.join(pages, 'env-admin');
+  fs.mkdirSync(folder);
+  fs.mkdirSync(path.join(pages, 'js'));
   fs.writeFileSync(path.join(folder, 'index.html'), PAGE);
-  fs.writeFileSync(path.join(folder, 'env-admin.js'), 'start()');
+  fs.writeFileSync(path.join(pages, 'js/env-admin.js'), 'start()');
   fs.writeFileSync(path.join(folder, 'login.html'), '');
   const settings = readSettings({ MARKET_DATA: dataRoot, MARKET_TOKEN: admin['x-market-token'] });
   const service = createService({

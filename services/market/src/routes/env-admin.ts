@@ -19,7 +19,9 @@ const FOLDER = path.join(codeRoot, 'services/market/public/env-admin');
 /** The environments' back office. People enter it with their account; it has no sign-in of its own. */
 export function envAdminRoutes({ settings, backOffice }: Parts, folder = FOLDER): RouteSpec[] {
   const { dataRoot, corsOrigin } = settings;
-  const deliver = staticFolder(folder, { ...replyHeaders(corsOrigin), 'cache-control': 'no-cache' });
+  const headers = { ...replyHeaders(corsOrigin), 'cache-control': 'no-cache' };
+  const deliver = staticFolder(folder, headers);
+  const deliverScript = staticFolder(path.join(folder, '../js'), headers); // built beside those of the other pages
   const any = (address: RegExp, handle: (ctx: RouteContext) => unknown) =>
     route('*', address, { body: 'none' }, handle);
 
@@ -49,8 +51,9 @@ export function envAdminRoutes({ settings, backOffice }: Parts, folder = FOLDER)
     route('*', '/env/admin/assets/*file', { raw: true, body: 'none' }, ({ req, res }) => {
       const name = requestedUrl(req)!.pathname.slice('/env/admin/assets/'.length);
       if (!name) throw new Refusal('forbidden', '路径越界');
-      if (!ASSETS.includes(path.extname(name).toLowerCase())) throw new Refusal('not_found', '不允许的资源类型');
-      return deliver(req, res, name);
+      const kind = path.extname(name).toLowerCase();
+      if (!ASSETS.includes(kind)) throw new Refusal('not_found', '不允许的资源类型');
+      return (kind === '.js' ? deliverScript : deliver)(req, res, name);
     }),
   ];
 }

@@ -1,0 +1,53 @@
+import { html, type TemplateResult } from 'lit';
+import { ifDefined } from 'lit/directives/if-defined.js';
+import type { MyEnvRow } from '#contracts/market-environments';
+import { toast as addToast, statusTag, type Tone, whileBusy } from '#kit';
+import { isReadOnly, RO_TIP } from './session.ts';
+
+const TOAST_MS = 3200;
+
+export function toast(text: string, tone?: Tone): void {
+  addToast(text, tone, TOAST_MS);
+}
+
+const TYPE_LABEL: Record<string, readonly [label: string, tone: Tone]> = {
+  dev: ['dev 开发', 'info'],
+  test: ['test 测试', 'plain'],
+  staging: ['staging 预发', 'warn'],
+  prod: ['prod 生产', 'bad'],
+};
+
+export function typeTag(type: string | null): TemplateResult {
+  const [label, tone] = TYPE_LABEL[type ?? ''] ?? [type || '未分类', 'plain'];
+  return statusTag(tone, label);
+}
+
+export function sizeText({ cpu, memMB, diskGB }: Pick<MyEnvRow, 'cpu' | 'memMB' | 'diskGB'>): string {
+  return `${cpu}C / ${memMB}MB / ${diskGB}G`;
+}
+
+/** A value with a second line below it. */
+export function twoLines(first: unknown, second: unknown): TemplateResult {
+  return html`<div>${first}</div><span class="hint">${second}</span>`;
+}
+
+interface Work {
+  label: string;
+  /** Asks first, where that is called for; false when the answer was no. */
+  ask?: () => Promise<unknown>;
+  run: (answer: unknown) => Promise<void>;
+  look?: string;
+  tip?: string;
+}
+
+/** A button that changes something; viewers see it and can't use it. It is busy only once the question is answered. */
+export function workButton({ label, ask, run, look = 'small', tip }: Work): TemplateResult {
+  const work = async ({ currentTarget }: Event) => {
+    if (isReadOnly) return toast(RO_TIP, 'warn');
+    if ((currentTarget as HTMLElement).ariaBusy === 'true') return;
+    const answer = ask ? await ask() : true;
+    if (answer) await whileBusy(() => run(answer))({ currentTarget } as Event);
+  };
+  return html`<button type="button" class=${look} ?disabled=${isReadOnly} title=${ifDefined(isReadOnly ? RO_TIP : tip)}
+    @click=${work}>${label}</button>`;
+}
