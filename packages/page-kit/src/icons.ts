@@ -7,6 +7,7 @@ const DRAWINGS = {
   retry: svg`<path d="M13 8a5 5 0 1 1-1.5-3.6M13 2v3h-3"/>`,
   pen: svg`<path d="m3 13 .6-2.8 7.3-7.3a1.2 1.2 0 0 1 1.7 0l.5.5a1.2 1.2 0 0 1 0 1.7l-7.3 7.3L3 13Z"/>`,
   bin: svg`<path d="M3 4.5h10M6.5 4.5V3h3v1.5M4.5 4.5l.5 8.5h6l.5-8.5M7 7v3.5M9 7v3.5"/>`,
+  gear: svg`<circle cx="8" cy="8" r="1.9"/><circle cx="8" cy="8" r="4.3"/><path d="M8 3.7V2M8 14v-1.7M12.3 8H14M2 8h1.7M11 5l1.2-1.2M3.8 12.2 5 11M11 11l1.2 1.2M3.8 3.8 5 5"/>`,
   chevron: svg`<path d="m6 4 4 4-4 4"/>`,
   folder: svg`<path d="M2.5 12.5v-9h3.8l1.4 1.7h5.8v7.3h-11Z"/>`,
   chat: svg`<path d="M2.5 3h11v8H7.2L4.5 13.3V11h-2V3Z"/>`,

@@ -2,6 +2,7 @@ import type { AppList, AppTemplate, CreatedApp, Rollback, UpdateCheck, Upgrade }
 import type { Adoption, AppStatusView, RevisionIndex } from '#contracts/apps';
 import type { Reply } from '#kit';
 import { askGateway, gateway, path } from './gateway.ts';
+import { askRaw, type RawReply } from './raw.ts';
 
 /** The gateway asks the market about the app, and waits for it. */
 const STATUS_MS = 30_000;
@@ -40,6 +41,11 @@ export function appStatus(name: string): Promise<Reply<AppStatusView>> {
 /** One file of an app, to be shown or run: of a revision, or as it stands when `rev` is 0. */
 export function appFileUrl(name: string, file: string, rev = 0): string {
   return gateway() + path`/apps/${name}/file?path=${file}` + (rev ? path`&rev=${rev}` : '');
+}
+
+/** The text of a file that no browser can run. */
+export function appSource(name: string, file: string): Promise<RawReply> {
+  return askRaw(path`/apps/${name}/file?path=${file}`);
 }
 
 export interface AdoptionForm {

@@ -75,6 +75,11 @@ export function environmentsOverview(): Promise<Reply<EnvOverview>> {
   return request(`${window.DAVUDOV_ENV_API ?? ''}/env/overview`, { timeoutMs: READ_MS, cache: 'no-store' });
 }
 
+/** Where an app runs, for whoever holds the environment service's token: the page's own server adds it, if it has one. */
+export function appEnvironments(appId: string): Promise<Reply<{ vms: PublicVm[] }>> {
+  return request(path`/env/vms?appId=${appId}`, { timeoutMs: READ_MS, cache: 'no-store' });
+}
+
 /** Which version of an app is online, and which one is for trying out. */
 export function appRelease(appId: string, signal?: AbortSignal): Promise<Reply<AppReleaseView>> {
   return askMarket(path`/apps/${appId}/release`, { timeoutMs: QUICK_MS, signal });

@@ -1,0 +1,69 @@
+import { failureText, latest } from '#kit';
+import { appStatus, appUpdates, loadApps as askForApps } from '../data/apps.ts';
+import { isShown, sift } from './filters.ts';
+import { type AppStatus, changed, page } from './state.ts';
+
+/** The browser holds six connections to the gateway: what the user does meanwhile must not wait for the market. */
+const LANES = 4;
+
+const newestList = latest();
+/** Counts the questions after states; an answer to an earlier one never replaces that to a later one. */
+let asks = 0;
+const answered = new Map<string, number>();
+let asking = 0;
+
+/** Reads the list, and then how its adopted apps stand in the market. */
+export async function loadApps(): Promise<void> {
+  const signal = newestList();
+  const reply = await askForApps(signal);
+  if (signal.aborted) return;
+  page.fault = reply.ok && reply.data ? '' : failureText(reply, '读取应用失败', '网关不可达，稍后再试');
+  if (reply.ok && reply.data) {
+    const { workspace, apps } = reply.data;
+    const found = sift(reply.data, { examples: isShown('examples'), history: isShown('history') });
+    Object.assign(page, { workspace, all: apps, ...found, loaded: true });
+    // A silent market needs longer than the time between two looks.
+    if (!asking) void refreshStatuses();
+  }
+  changed();
+}
+
+export function refreshStatuses(): Promise<void> {
+  return loadStatuses(page.apps.filter(({ adopted }) => adopted).map(({ name }) => name));
+}
+
+/** Shows all answers at once, so that the cards move once. */
+export async function loadStatuses(names: readonly string[]): Promise<void> {
+  if (!names.length) return;
+  const ask = ++asks;
+  const found = new Map<string, AppStatus>();
+  const waiting = names.values();
+  const lane = async () => {
+    for (const name of waiting) {
+      const reply = await appStatus(name);
+      found.set(name, reply.ok && reply.data ? reply.data : { state: 'unknown' });
+    }
+  };
+  asking++;
+  await Promise.all(Array.from({ length: LANES }, lane));
+  asking--;
+  for (const [name, status] of found) {
+    if (ask < (answered.get(name) ?? 0)) continue;
+    answered.set(name, ask);
+    page.statuses.set(name, status);
+  }
+  changed();
+}
+
+/** Of an app that is gone nothing stays, for the next one of its name. */
+export function forgetStatus(name: string): void {
+  answered.set(name, ++asks);
+  page.statuses.delete(name);
+}
+
+/** Which apps have another version in the market. The marks appear when the cards are drawn next. */
+export async function loadUpdates(): Promise<void> {
+  page.updates.clear();
+  const reply = await appUpdates();
+  if (reply.ok) page.updates = new Map(reply.data?.apps?.map((update) => [update.name, update]));
+}

@@ -1,0 +1,50 @@
+import { html, type TemplateResult } from 'lit';
+import { repeat } from 'lit/directives/repeat.js';
+import type { AppListItem } from '#contracts/apps';
+import { pageState } from '#kit';
+import { appCard } from './card.ts';
+import { loadApps } from './list.ts';
+import { previewPanel } from './preview.ts';
+import { page } from './state.ts';
+
+const NO_ASSETS = '还没有已纳管的应用。在对话右栏「应用」里点「纳管到我的应用」，它就会出现在这里。';
+const NO_DRAFTS = '没有未纳管的草稿。上面选一个模板，或者让助手在工作区 apps/ 下生成。';
+
+/** The user's assets, then what a chat has made and nobody has adopted yet, and beside them the app that is looked at. */
+export function zones(): TemplateResult {
+  const assets = page.apps.filter(({ adopted }) => adopted);
+  const drafts = page.apps.filter(({ adopted }) => !adopted);
+  return html`<div class="zones ${page.current ? 'with-preview' : ''}">
+    <div class="lists">
+      <section aria-labelledby="assets">
+        <header>
+          <h2 id="assets">已纳管（资产）</h2>
+          <span class="tag">${countOf(assets)}</span>
+          <span class="hint">版本已冻结，可提交发布申请</span>
+        </header>
+        ${cards(assets, NO_ASSETS)}
+      </section>
+      <details>
+        <summary>
+          <h2>会话草稿（未纳管）</h2>
+          <span class="tag">${countOf(drafts)}</span>
+          <span class="hint">未纳管，不能提交发布</span>
+        </summary>
+        ${cards(drafts, NO_DRAFTS)}
+      </details>
+    </div>
+    ${previewPanel()}
+  </div>`;
+}
+
+const countOf = (apps: AppListItem[]) => (page.loaded ? `${apps.length} 个` : '—');
+
+function cards(apps: AppListItem[], none: string): TemplateResult {
+  if (!page.loaded) {
+    return page.fault
+      ? pageState({ state: 'failed', text: page.fault, act: loadApps })
+      : pageState({ state: 'loading' });
+  }
+  if (!apps.length) return html`<p class="empty">${none}</p>`;
+  return html`<div class="app-cards">${repeat(apps, ({ name }) => name, appCard)}</div>`;
+}
