@@ -1,0 +1,54 @@
+import type { AdminCatalogView, AdminOverview } from '#contracts/market-admin';
+import { ask } from './session.ts';
+
+/** What the market's health reply says of it. */
+export interface Health {
+  service: string;
+  version: string;
+  contractsVersion: string;
+  environmentId: string;
+  trust: string;
+  writes: string;
+  apps: number;
+  artifacts: number;
+}
+
+/** What all views know of the market. */
+export const known = {
+  environmentId: '',
+  version: '0.4.0',
+  health: null as Health | null,
+  /** The display catalogue as it came last. */
+  catalog: null as AdminCatalogView | null,
+  /** How much waits behind the names in the navigation. */
+  waiting: { reviews: 0, keys: 0, data: 0, devs: 0, users: 0 },
+};
+
+/** Draws the frame and the open view again; the page sets it once it has a frame. */
+export const page = { redraw() {} };
+
+/** Takes over what a view has learnt of how much waits. */
+export function noteWaiting(counts: Partial<(typeof known)['waiting']>): void {
+  Object.assign(known.waiting, counts);
+  page.redraw();
+}
+
+export function takeOverview({ counts, version, environmentId }: AdminOverview): void {
+  known.version = version || known.version;
+  known.environmentId = environmentId || known.environmentId;
+  noteWaiting({ reviews: counts.reviewVersions, devs: counts.pendingDevs, users: counts.pendingUsers });
+}
+
+export function takeHealth(health: Health): void {
+  known.health = health;
+  known.version = health.version || known.version;
+  known.environmentId = health.environmentId || 'dev';
+  page.redraw();
+}
+
+/** What the frame itself shows. A failure changes nothing: the views say what they could not read. */
+export async function lookAround(): Promise<void> {
+  const [health, overview] = await Promise.all([ask<Health>('health'), ask<AdminOverview>('admin/overview')]);
+  if (health.ok) takeHealth(health.data);
+  if (overview.ok) takeOverview(overview.data);
+}

@@ -1,0 +1,31 @@
+// The administrators' console of the market.
+import { html } from 'lit';
+import { consoleFrame } from '#kit';
+import { safeRedirectTarget } from '../user/address.ts';
+import { currentAddress } from './address.ts';
+import { known, lookAround, page } from './known.ts';
+import { forReviewers, session } from './session.ts';
+import { viewsHere } from './views.ts';
+
+/** Another page of the market sent somebody here to sign in. */
+const here = new URL(location.href);
+const elsewhere = safeRedirectTarget(here.searchParams.get('redirect') ?? '', here);
+
+session.onChange((person) => {
+  if (person && elsewhere) location.replace(elsewhere);
+  else if (person && !forReviewers) void lookAround();
+});
+
+const frame = consoleFrame({
+  title: '市场控制台',
+  subtitle: '应用市场 · 管理后台',
+  documentTitle: 'Tarnello 市场控制台',
+  mark: '/market/assets/icon-tile.png',
+  navigation: 'column',
+  session,
+  views: (person) => (person && !elsewhere ? viewsHere() : []),
+  bar: () => html`<span class="tag">环境 ${known.environmentId || '…'}</span>`,
+  foot: () => html`市场 ${known.version}<br>统一账号 · 文件台账`,
+  rewrite: currentAddress,
+});
+page.redraw = frame.redraw;

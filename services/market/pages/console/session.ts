@@ -1,0 +1,97 @@
+import type { PublicUser } from '#contracts/market-people';
+import { consoleSession, type Person, type Reply, type RequestOptions, request } from '#kit';
+import { introduction, otherWaysIn } from './sign-in.ts';
+import { roleLabel } from './words/labels.ts';
+
+const API = '/market/api/v1';
+
+/** Reviewers work under their own account, which is no console account: the address says so. */
+export const forReviewers = new URLSearchParams(location.search).has('reviewer');
+
+/** Who works here: `ops` or `admin`, or an account that may `review` and nothing else; `none` for any other account. */
+interface Operator extends Person {
+  code: string;
+}
+
+/** The administrator's token. It lives in this tab's memory alone. */
+let token = '';
+
+export const session = consoleSession({
+  who: forReviewers ? accountHere : async () => operatorIn(await request(`${API}/console/me`)),
+  signIn: forReviewers
+    ? () => location.assign(`/market/user/?redirect=${encodeURIComponent(location.href.slice(location.origin.length))}`)
+    : {
+        title: '运维 / 管理员登录',
+        text: '使用统一账号登录；登录会话 8 小时。会话仅存于 HttpOnly Cookie。',
+        fields: [
+          { name: 'user', label: '账号', placeholder: '管理员账号', required: '请输入账号', autocomplete: 'username' },
+          {
+            name: 'password',
+            label: '密码',
+            kind: 'password',
+            placeholder: '管理员密码',
+            required: '请输入密码',
+            autocomplete: 'current-password',
+          },
+        ],
+        async send(values) {
+          const reply = await request(`${API}/console/login`, { body: values });
+          token = '';
+          if (reply.status === 0) return `登录请求失败：${reply.message}`;
+          return operatorIn(reply) ?? (reply.message || `登录失败（HTTP ${reply.status}）`);
+        },
+        more: () => otherWaysIn(useToken),
+        aside: introduction,
+      },
+  signOut: async () => {
+    await ask(forReviewers ? 'auth/logout' : 'console/logout', { method: 'POST' });
+    token = '';
+  },
+  texts: { expired: '会话已过期，请重新登录' },
+});
+
+/** The code of the role under which somebody works here. */
+export const operatorRole = () => (session.person as Operator | null)?.code ?? '';
+
+/**
+ * Asks the market, with a path below its API or a whole one. Never throws; `data` of a success is the whole reply.
+ *
+ *     const reply = await ask<{ users: PublicUser[] }>('users', { signal });
+ *     if (!reply.ok) return errText(reply);
+ */
+export async function ask<T>(path: string, options: RequestOptions = {}): Promise<Reply<T>> {
+  const headers = token ? { ...options.headers, 'x-market-token': token } : options.headers;
+  const reply = await session.request(path.startsWith('/') ? path : `${API}/${path}`, { ...options, headers });
+  if (reply.status === 401 && !session.person) token = '';
+  return reply.ok ? { ...reply, data: reply.body } : reply;
+}
+
+/** Why a call came to nothing, in a line. */
+export function errText({ status, message, body }: Reply<unknown>): string {
+  if (status === 0) return `网络不可达：${message || '请求失败'}`;
+  return message || body?.error || `请求失败（HTTP ${status}）`;
+}
+
+/** Lets a program's token in; gives why not. */
+async function useToken(given: string): Promise<string | undefined> {
+  const reply = await request(`${API}/console/me`, { headers: { 'x-market-token': given } });
+  const operator = operatorIn(reply);
+  if (reply.status === 0) return `请求失败：${reply.message}`;
+  if (!operator) return `令牌无效（HTTP ${reply.status}）`;
+  token = given;
+  session.signedIn(operator);
+}
+
+function operatorIn({ ok, body }: Reply<unknown>): Operator | null {
+  if (!ok) return null;
+  const code = body?.role || 'admin';
+  return { name: body?.user || 'admin', role: roleLabel(code), code };
+}
+
+async function accountHere(): Promise<Operator | null> {
+  const reply = await request(`${API}/auth/me`);
+  if (!reply.ok) return null;
+  const { username, email, services }: PublicUser = reply.body.user;
+  const mayReview = ['reviewer', 'admin'].includes(services.market);
+  return { name: username || email, role: mayReview ? '审核员' : '', code: mayReview ? 'review' : 'none' };
+}
