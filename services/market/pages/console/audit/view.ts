@@ -1,5 +1,102 @@
-import { pageState, type View } from '#kit';
+import { html, type TemplateResult } from 'lit';
+import { dataTable, dayAndTime, noteInAddress, orDash, type View } from '#kit';
+import { page } from '../known.ts';
+import { head } from '../parts.ts';
+import { ask, errText } from '../session.ts';
+import { ACTION_LABEL, actionLabel } from '../words/labels.ts';
+import { pill } from '../words/pills.ts';
+import { debounce } from '../words/texts.ts';
 
+interface AuditRecord {
+  at: string;
+  actor: string;
+  action: string;
+  target: string;
+  detail?: Record<string, unknown>;
+}
+
+const COUNTS = ['50', '100', '200', '500'];
+
+/** What people have done at the market. The address holds the filter, so that a finding can be passed on. */
 export function auditLog(): View {
-  return { id: 'audit', label: '审计日志', draw: () => pageState({ state: 'empty', text: '审计日志' }) };
+  const filter = { action: '', target: '', limit: '100' };
+  const apply = (change: Partial<typeof filter>) => {
+    Object.assign(filter, change);
+    noteInAddress(filter);
+    return table.load();
+  };
+  const search = debounce((target: string) => void apply({ target }), 400);
+  /** Records have no name of their own, and several may share a moment. */
+  const places = new WeakMap<AuditRecord, string>();
+
+  const table = dataTable<AuditRecord>({
+    label: '审计日志',
+    key: (record) => places.get(record)!,
+    async load(signal) {
+      const query = new URLSearchParams(Object.entries(filter).filter(([, value]) => value));
+      const reply = await ask<{ rows: AuditRecord[] }>(`admin/audit?${query}`, { signal });
+      if (!reply.ok) return errText(reply);
+      const rows = reply.data.rows ?? [];
+      rows.forEach((record, index) => void places.set(record, `${rows.length - index}`));
+      page.redraw();
+      return rows;
+    },
+    loading: '加载审计日志…',
+    empty: '还没有操作记录',
+    tools: () => tools(filter, apply, search),
+    columns: [
+      { title: '时间', value: ({ at }) => at, cell: ({ at }) => dayAndTime(at) },
+      { title: '操作者', value: ({ actor }) => actor },
+      {
+        title: '动作',
+        value: ({ action }) => action,
+        cell: ({ action }) => html`${pill('', actionLabel(action))}<div class="hint">${action}</div>`,
+      },
+      { title: '对象', class: 'code long', value: ({ target }) => target, cell: ({ target }) => orDash(target) },
+      { title: '详情', class: 'long', cell: ({ detail }) => detailView(detail) },
+    ],
+  });
+
+  return {
+    id: 'audit',
+    label: '审计日志',
+    enter({ query }) {
+      const { action, target } = filter;
+      Object.assign(filter, { action: query.get('action') ?? '', target: query.get('target') ?? '' });
+      filter.limit = query.get('limit') || '100';
+      if (action !== filter.action || target !== filter.target) table.show([]); // another question's rows
+      void table.load();
+    },
+    draw: () => html`
+      ${head('审计日志', `共 ${table.rows.length} 条（最多回读 500 行）· 不含 token / 密码 / KEY 明文`, table.load)}
+      ${table.element}`,
+  };
+}
+
+type Filter = Record<'action' | 'target' | 'limit', string>;
+
+function tools(
+  now: Filter,
+  apply: (change: Partial<Filter>) => void,
+  search: (target: string) => void,
+): TemplateResult {
+  const chosen = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value.trim();
+  return html`
+    <select aria-label="动作" @change=${(event: Event) => apply({ action: chosen(event) })}>
+      <option value="" ?selected=${!now.action}>全部动作</option>
+      ${Object.entries(ACTION_LABEL).map(
+        ([action, label]) =>
+          html`<option value=${action} ?selected=${action === now.action}>${label}（${action}）</option>`,
+      )}
+    </select>
+    <input type="search" aria-label="对象前缀" .value=${now.target} placeholder="对象前缀，如 app: / dev: / user: / catalog"
+      @input=${(event: Event) => search(chosen(event))}>
+    <select aria-label="条数" @change=${(event: Event) => apply({ limit: chosen(event) })}>
+      ${COUNTS.map((count) => html`<option value=${count} ?selected=${count === now.limit}>${count} 条</option>`)}
+    </select>`;
+}
+
+function detailView(detail: AuditRecord['detail']): unknown {
+  if (!detail || Object.keys(detail).length === 0) return '—';
+  return html`<details><summary>详情</summary><pre>${JSON.stringify(detail, null, 2)}</pre></details>`;
 }

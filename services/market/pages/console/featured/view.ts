@@ -1,5 +1,55 @@
-import { pageState, type View } from '#kit';
+import { html } from 'lit';
+import type { AdminAppRow, AdminCatalogView } from '#contracts/market-admin';
+import { form, toast, type View } from '#kit';
+import { readCatalog } from '../catalog/catalog.ts';
+import { card, head, loaded } from '../parts.ts';
+import { ask, errText } from '../session.ts';
+import { slots } from './slots.ts';
 
+/** What the storefront puts in front: chosen apps and one line of news. */
 export function featured(): View {
-  return { id: 'featured', label: '运营位', draw: () => pageState({ state: 'empty', text: '运营位' }) };
+  const chosen = slots(() => shown.load());
+  const announcement = form({
+    fields: [
+      {
+        name: 'text',
+        label: '公告内容',
+        placeholder: '例如：本周五 20:00 平台例行维护',
+        maxLength: 200,
+        wide: true,
+      },
+      { name: 'enabled', label: '启用', kind: 'tick' },
+    ],
+    submit: '保存公告',
+    busy: '保存中…',
+    async send(body) {
+      const reply = await ask<AdminCatalogView>('admin/catalog/announcement', { body });
+      if (!reply.ok) return errText(reply);
+      toast('公告已保存', 'ok');
+      await shown.load();
+    },
+  });
+  const shown = loaded('加载运营位…', async (signal) => {
+    const [catalog, apps] = await Promise.all([
+      readCatalog(signal),
+      ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
+    ]);
+    if (catalog.ok && !signal.aborted) {
+      chosen.take(catalog.data.featured, apps.ok ? apps.data.apps : errText(apps));
+      announcement.set(catalog.data.announcement);
+    }
+    return catalog;
+  });
+  return {
+    id: 'featured',
+    label: '运营位',
+    enter: () => void shown.load(),
+    draw: () => html`
+      ${head('运营位', '推荐位最多 6 个、按顺序展示；公告显示在门面工具栏下方', shown.load)}
+      ${shown.shown(
+        () => html`
+          ${card({ title: '推荐位', hint: '只可选已上架应用；已下架应用会被保存拒绝', content: chosen.draw() })}
+          ${card({ title: '公告', hint: '单行文本 ≤200 字；空文本强制关闭', content: announcement.element })}`,
+      )}`,
+  };
 }

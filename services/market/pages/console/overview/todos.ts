@@ -1,0 +1,71 @@
+import { html, type TemplateResult } from 'lit';
+import type { DataRequest } from '#contracts/data-service';
+import { latest, orDash, type Reply } from '#kit';
+import { known, noteWaiting } from '../known.ts';
+import { ask } from '../session.ts';
+import { dataRequestRows, expiringSoon } from '../words/data.ts';
+
+/** What waits elsewhere; null where it could not be read. */
+interface Waiting {
+  requests: number | null;
+  keys: number | null;
+  alerts: number | null;
+}
+
+type Stateful = { status?: string };
+
+/** Counts what several services have for an administrator to do. Each of them may fail by itself. */
+export function todos() {
+  const newest = latest();
+  let found: Waiting | null = null;
+  return {
+    get waiting() {
+      return found;
+    },
+    async load(): Promise<void> {
+      const signal = newest();
+      const [keys, forApps, forUsers, alerts] = await Promise.all([
+        ask<{ keys: { status: string; expiresAt: string | null }[] }>('app-keys', { signal }),
+        ask<{ requests: Stateful[] }>('app-key-requests?status=pending', { signal }),
+        ask('data-requests', { signal }),
+        ask<{ data: { alerts: Stateful[] } }>('/env/alerts?status=open', { signal }),
+      ]);
+      if (signal.aborted) return;
+      const pending = [
+        counted(forApps, ({ requests }) => requests, 'pending'),
+        counted(forUsers, () => dataRequestRows<DataRequest>(forUsers), 'pending'),
+      ].filter((count) => count !== null);
+      found = {
+        keys: keys.ok ? (keys.data.keys ?? []).filter((key) => expiringSoon(key)).length : null,
+        requests: pending.length ? pending.reduce((sum, count) => sum + count, 0) : null,
+        alerts: counted(alerts, ({ data }) => data?.alerts, 'open'),
+      };
+      noteWaiting({ keys: found.keys ?? 0, data: found.requests ?? 0 });
+    },
+  };
+}
+
+function counted<T>(reply: Reply<T>, rows: (data: T) => Stateful[] | undefined, status: string): number | null {
+  return reply.ok ? (rows(reply.data) ?? []).filter((row) => row.status === status).length : null;
+}
+
+export function todoTiles({ requests, keys, alerts }: Waiting): TemplateResult {
+  return html`
+    <div class="stat-tiles">
+      ${tile('待审核版本', known.waiting.reviews, '送审中，等待逐关审核', '#/reviews')}
+      ${tile('待审批数据申请', requests, '应用级 + 用户级合计', '#/data')}
+      ${tile('KEY 30 天内到期', keys, '到期前需轮换或重新签发', '#/keys?expiring=1')}
+      ${tile('环境异常', alerts, '环境台未恢复告警', '/env/admin/#/alerts')}
+    </div>`;
+}
+
+function tile(label: string, count: number | null, note: string, href: string): TemplateResult {
+  const away = !href.startsWith('#');
+  return html`
+    <a class="card" href=${href} target=${away ? '_blank' : '_self'} rel="noreferrer">
+      <span class="label">${label}</span>
+      <strong class=${count === 0 ? 'muted' : ''}>${orDash(count)}</strong>
+      <span class="hint">${note}</span>
+      <span class="next">${count === 0 ? '已清空' : '去处理'} →</span>
+    </a>`;
+}
