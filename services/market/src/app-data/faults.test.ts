@@ -150,3 +150,19 @@ test('without an answer of the data service nothing counts as approved', async (
   assert.equal(unknown.body.warnings[0].code, 'data_not_configured');
   assert.equal((await alone.get(`${M}/data/base-key`, approver)).body.error, 'data_not_configured');
 });
+
+test('what only looks like an answer of the data service revokes and decides nothing', async (t) => {
+  const { market, approver, file, decide } = await startDataMarket(t);
+  const { id } = await file('pump-a');
+  const { keyId } = (await decide(id, 'approve')).body;
+  let status = 200;
+  const page = await serve(t, (_, res) => res.writeHead(status, { 'content-type': 'text/html' }).end('<h1>?</h1>'));
+  const astray = await market.restart({ DATA_BASE: page });
+  for (status of [200, 404]) {
+    const revoked = await astray.send('POST', `${M}/app-keys/${keyId}/revoke`, {}, admin);
+    assert.equal(revoked.body.error, 'revoke_failed');
+    const decided = await astray.send('POST', `${M}/data-requests/1/approve`, {}, approver);
+    assert.deepEqual([decided.status, decided.body.error], [502, 'data_unreachable']);
+  }
+  assert.equal(getKey(market.dataRoot, keyId)?.status, 'active');
+});

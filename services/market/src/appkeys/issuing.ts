@@ -76,14 +76,15 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
     issueAppKey,
     async revokeAppKey(keyId, { by, reason }) {
       const reply = channel.configured ? await revokeAtData(keyId, reason || 'market_revoke') : null;
-      if (reply && reply.status !== 200 && reply.status !== 404)
-        throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
+      // only the service's own word counts: behind a wrong address a page may answer, and the key would live on
+      const isUnknown = reply?.status === 404 && reply.json.reason === 'key_not_found';
+      if (reply && !reply.ok && !isUnknown) throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
       const record = await markRevoked(folder, keyId, { by, reason }).catch((error) => {
-        if (reply?.status !== 200) throw error;
+        if (!reply?.ok) throw error;
         console.error(`[market] KEY ${keyId} 已在数据服务吊销，但 KEY 库未能更新：${describeError(error)}`);
         return null;
       });
-      if (reply?.status !== 200 && !record) throw new Refusal('key_not_found', 'KEY 不存在');
+      if (!reply?.ok && !record) throw new Refusal('key_not_found', 'KEY 不存在');
     },
     async listAppKeys(filter) {
       const own = listKeys(folder, filter);

@@ -47,5 +47,9 @@ export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts
   ];
 }
 
-/** The data service's own words, whether it did what it was asked for or not. */
-const asItCame = ({ status, json }: DataReply) => answer({ status, body: json });
+/** The data service's own words, whether it did what it was asked for or not; anybody else's are no decision. */
+function asItCame({ status, json }: DataReply) {
+  if (json.code === undefined)
+    throw new Refusal('data_unreachable', `数据服务不可达：HTTP ${status} 的回复不是它的格式`);
+  return answer({ status, body: json });
+}
