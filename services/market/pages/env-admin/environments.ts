@@ -111,7 +111,7 @@ export function environments(redraw: () => void): Environments {
 
 const signInNotice = html`
   <p class="notice warn" role="alert">
-    <span class="grow">当前账号看不到环境清单：账号需要 services.env 权限。</span><a href=${SIGN_IN_ANEW}>去登录</a>
+    <span class="grow">登录有环境权限的统一账号后，这里才有环境清单。</span><a href=${SIGN_IN_ANEW}>去登录</a>
   </p>`;
 
 const SELECTS = [
