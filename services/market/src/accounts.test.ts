@@ -130,6 +130,7 @@ test('a new password ends every other session of the account', async (t) => {
 test('built-in accounts are made once, and never over somebody else’s', async (t) => {
   const market = await startMarket(t, { MARKET_OPS_PASS: 'operator 1', MARKET_ADMIN_PASS: 'short' });
   assert.match(market.output.join('\n'), /内置账号已创建：ops\(ops\)（/);
+  assert.match(market.output.join('\n'), /内置账号 admin 的初始密码不足 8 位/);
   await market.person('admin@example.com');
   const again = await market.restart({ MARKET_OPS_PASS: 'operator 2', MARKET_ADMIN_PASS: 'administrator' });
   assert.doesNotMatch(again.output.join('\n'), /已创建/);

@@ -5,7 +5,7 @@ import { originWarning } from './delivery/origin.ts';
 import { createMarket } from './service.ts';
 import { readSettings } from './settings.ts';
 import { ensureRoot } from './store.ts';
-import { ensureBuiltins } from './users.ts';
+import { ensureBuiltins, isValidPassword } from './users.ts';
 
 const settings = readSettings(process.env);
 const { host, port, dataRoot } = settings;
@@ -24,6 +24,8 @@ if (warning) console.warn(`[market] ${warning}`);
 async function seedAccounts(): Promise<void> {
   const { ops, admin } = settings;
   const seeds = { opsUser: ops.user, opsPass: ops.pass, adminUser: admin.user, adminPass: admin.pass };
+  for (const { user, pass } of [ops, admin])
+    if (pass && !isValidPassword(pass)) console.warn(`[market] 内置账号 ${user} 的初始密码不足 8 位，不会用来创建账号`);
   const { created, taken } = await ensureBuiltins(dataRoot, seeds);
   const names = created.map(({ username, role }) => `${username}(${role})`).join('、');
   if (names) console.log(`[market] 内置账号已创建：${names}（初始密码见 .env，仅首次种子）`);
