@@ -1,16 +1,15 @@
 import { drawer, type Layer, noteInAddress, readAddress, type SheetOptions } from '#kit';
 
+let open: Layer | undefined;
+
 /**
  * A drawer that the address names while it is open, so that it can be linked and outlives a reload:
- * `#/users?drawer=u-1`. Open it from the view's `enter` when the address names one.
- *
- *     const { query } = address;
- *     if (query.get('drawer')) openAccount(query.get('drawer')!);
+ * `#/users?drawer=u-1`. A view opens it in its `enter`, when the address names one. It is drawn again with the view.
  */
 export function linkedDrawer(name: string, id: string, options: SheetOptions): Layer {
   const [place] = readAddress().path;
   noteInAddress({ [name]: id });
-  return drawer({
+  open = drawer({
     ...options,
     onClose() {
       const { path, query } = readAddress();
@@ -19,4 +18,7 @@ export function linkedDrawer(name: string, id: string, options: SheetOptions): L
       options.onClose?.();
     },
   });
+  return open;
 }
+
+export const redrawDrawer = () => open?.update();

@@ -4,6 +4,7 @@ import { consoleFrame } from '#kit';
 import { safeRedirectTarget } from '../user/address.ts';
 import { currentAddress } from './address.ts';
 import { known, lookAround, page } from './known.ts';
+import { redrawDrawer } from './linked-drawer.ts';
 import { forReviewers, session } from './session.ts';
 import { viewsHere } from './views.ts';
 
@@ -28,4 +29,7 @@ const frame = consoleFrame({
   foot: () => html`市场 ${known.version}<br>统一账号 · 文件台账`,
   rewrite: currentAddress,
 });
-page.redraw = frame.redraw;
+page.redraw = () => {
+  frame.redraw();
+  redrawDrawer();
+};

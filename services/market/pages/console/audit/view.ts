@@ -6,14 +6,7 @@ import { ask, errText } from '../session.ts';
 import { ACTION_LABEL, actionLabel } from '../words/labels.ts';
 import { pill } from '../words/pills.ts';
 import { debounce } from '../words/texts.ts';
-
-interface AuditRecord {
-  at: string;
-  actor: string;
-  action: string;
-  target: string;
-  detail?: Record<string, unknown>;
-}
+import type { AuditRecord } from './records.ts';
 
 const COUNTS = ['50', '100', '200', '500'];
 

@@ -1,11 +1,91 @@
-import { pageState, type View } from '#kit';
-import { known } from '../known.ts';
+import { html, type TemplateResult } from 'lit';
+import type { PublicUser } from '#contracts/market-people';
+import { dataTable, dayAndTime, pageState, type View } from '#kit';
+import { known, noteWaiting } from '../known.ts';
+import { head, loaded } from '../parts.ts';
+import { appChips } from '../people/apps.ts';
+import { decisionButtons, personStatusPill } from '../people/decisions.ts';
+import { requestedDevPill, rolePill, servicesInline } from '../words/pills.ts';
+import { openUser } from './drawer.ts';
+import { readUsers } from './records.ts';
 
+/** Everybody's account: who may sign in, where they may work and which apps they may use. */
 export function users(): View {
+  const people = loaded('加载使用者…', async (signal) => {
+    const reply = await readUsers(signal);
+    if (reply.ok && !signal.aborted) {
+      table.show(reply.data.users);
+      noteWaiting({ users: reply.data.users.filter(({ status }) => status === 'pending').length });
+    }
+    return reply;
+  });
+  const table = dataTable<PublicUser>({
+    label: '使用者',
+    key: ({ id }) => id,
+    empty: () =>
+      pageState({
+        state: 'empty',
+        text: '还没有使用者注册',
+        more: '使用者可在 /market/user/ 注册，经管理员批准后才可登录',
+      }),
+    columns: [
+      {
+        title: '使用者',
+        class: 'slim',
+        value: ({ name, username, email }) => name || username || email,
+        cell: ({ name, username, email, phone }) => html`
+          ${name || username || email}
+          <div class="hint">${username || '—'} · ${email}</div>
+          <div class="hint">${phone || '无手机号'}</div>`,
+      },
+      {
+        title: '角色',
+        class: 'slim',
+        cell: (user) => html`${rolePill(user.role, user.builtin)} ${requestedDevPill(user)}`,
+      },
+      { title: '状态', value: ({ status }) => status, cell: ({ status }) => personStatusPill(status) },
+      { title: '审批结果', class: 'slim', cell: approvalProgress },
+      { title: '服务权限', class: 'slim', cell: ({ services }) => servicesInline(services) },
+      {
+        title: '可用应用',
+        cell: ({ appIds }) => (appIds.length ? appChips(appIds, people.value?.apps ?? []) : '无'),
+      },
+      {
+        title: '最近登录',
+        value: ({ lastLoginAt }) => lastLoginAt,
+        cell: ({ lastLoginAt }) => dayAndTime(lastLoginAt),
+      },
+      {
+        title: '操作',
+        class: 'actions',
+        cell: (user) => html`
+          <a class="button small" href="#/users?drawer=${encodeURIComponent(user.id)}">详情</a>
+          ${user.builtin ? '' : decisionButtons(user, { kind: 'users', word: '使用者', done: people.load })}`,
+      },
+    ],
+  });
   return {
     id: 'users',
     label: '使用者与授权',
     count: () => known.waiting.users,
-    draw: () => pageState({ state: 'empty', text: '使用者与授权' }),
+    enter({ query }) {
+      void people.load();
+      const id = query.get('drawer');
+      if (id) openUser(id, people);
+    },
+    draw: () => html`
+      ${head(
+        '使用者与授权',
+        `共 ${people.value?.users.length ?? 0} 个账号（含内置 ops/admin）· 未勾选任何应用 = 一个都不能用`,
+        people.load,
+      )}
+      ${people.shown(() => table.element)}`,
   };
+}
+
+function approvalProgress({ status, decidedAt, decidedBy, rejectReason }: PublicUser): TemplateResult | string {
+  if (status === 'rejected') return ['已驳回', decidedBy, rejectReason].filter(Boolean).join(' · ');
+  if (decidedAt)
+    return html`${decidedBy || '管理员'} · <span class="whole">${dayAndTime(decidedAt)} <span class="done">✓</span></span>`;
+  return status === 'active' ? '已通过' : '待审批（一人通过即生效）';
 }

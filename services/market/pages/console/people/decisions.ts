@@ -1,0 +1,71 @@
+import { html, nothing, type TemplateResult } from 'lit';
+import type { PersonStatus } from '#contracts/market-people';
+import { confirm, formDialog, toast, whileBusy } from '#kit';
+import { ask, errText } from '../session.ts';
+import { pill } from '../words/pills.ts';
+
+export interface Person {
+  id: string;
+  status: PersonStatus;
+}
+
+interface Decisions {
+  /** What the market calls these people in its addresses, and the console in words. */
+  kind: 'devs' | 'users';
+  word: '开发者' | '使用者';
+  /** Asked before somebody is shut out. */
+  warning?: string;
+  /** `批准` unless told. */
+  approve?: string;
+  /** What follows once something was decided. */
+  done: () => unknown;
+}
+
+/** What an administrator can decide about somebody, as far as their state allows it. */
+export function decisionButtons({ id, status }: Person, options: Decisions): TemplateResult | typeof nothing {
+  const { kind, word, warning, approve = '批准', done } = options;
+  const path = `${kind}/${encodeURIComponent(id)}`;
+  const decide = async (what: string, step: string, body: object) => {
+    const reply = await ask(`${path}/${step}`, { body });
+    if (!reply.ok) return toast(`${what}失败：${errText(reply)}`, 'bad');
+    toast(`已${what}${word}`, 'ok');
+    await done();
+  };
+  const reject = async () => {
+    const rejected = await formDialog({
+      title: `驳回${word}申请`,
+      fields: [{ name: 'comment', label: '驳回理由（必填）', kind: 'area', required: '不能为空', wide: true }],
+      submit: [{ id: 'reject', label: '驳回', danger: true }],
+      failed: '驳回失败',
+      send: async (body) => {
+        const reply = await ask(`${path}/reject`, { body });
+        return reply.ok ? undefined : errText(reply);
+      },
+    });
+    if (!rejected) return;
+    toast(`已驳回${word}申请`, 'ok');
+    await done();
+  };
+  const disable = async () => {
+    const question = { title: `停用${word}`, text: warning, action: '停用', danger: true };
+    if (!warning || (await confirm(question))) await decide('停用', 'status', { status: 'disabled' });
+  };
+  const button = (label: string, act: () => Promise<unknown>, look = '') =>
+    html`<button type="button" class="small ${look}" @click=${whileBusy(act)}>${label}</button>`;
+  if (status === 'pending')
+    return html`${button(approve, () => decide('批准', 'approve', {}))} ${button('驳回', reject, 'danger')}`;
+  if (status === 'active') return button('停用', disable, 'danger');
+  return status === 'disabled' ? button('启用', () => decide('启用', 'status', { status: 'active' })) : nothing;
+}
+
+const STATUS: Record<string, [code: string, label: string]> = {
+  active: ['active', '已通过'],
+  pending: ['pending', '待审批'],
+  rejected: ['rejected', '已驳回'],
+  disabled: ['offline', '已停用'],
+};
+
+export function personStatusPill(status: string): TemplateResult {
+  const [code, label] = STATUS[status] ?? ['', status || '—'];
+  return pill(code, label);
+}
