@@ -10,7 +10,7 @@ import {
 } from '../../services/market/src/environments/people.fixture.ts';
 import { type Production, startProduction } from '../../services/market/src/environments/production.fixture.ts';
 import type { TestMarket } from '../../services/market/src/market.fixture.ts';
-import { setEnv } from '../support.ts';
+import { setEnv, until } from '../support.ts';
 import { openBackOffice } from './back-office.ts';
 import { openPage } from './browser.ts';
 import { startClient, type TestClient } from './client.ts';
@@ -109,6 +109,25 @@ test('an environment is asked for, approved, and runs one version after another'
   await says(page, '删除完成：联调');
   await says(page, '还没有算力环境');
   assert.equal((await environments.ask('GET', '/env/vms')).body.data.count, 0);
+});
+
+test('whoever stops watching a deployment takes nothing back', async (t) => {
+  const { environments, publish, client, dev, answers } = await startStation(t);
+  const slow = slowApp(t);
+  await publish('1.0.0', slow.code, { ownerId: dev.id });
+  await environments.create({ name: '联调', appId: 'pump', ownerId: dev.id });
+  signIn(client.gateway, dev.token);
+  const page = await openPage(t, client.page('env.html'));
+  await page.getByRole('article', { name: '联调' }).getByRole('button', { name: '部署' }).click();
+  await page.getByRole('combobox', { name: '选择版本' }).waitFor();
+  await button(page, '开始部署').click();
+  await confirm(page, '开始部署');
+  await slow.begun();
+  await button(page, '停止轮询').click();
+  await says(page, '部署轮询已停止（页面隐藏或手动停止）；回到页面后可重试。');
+  await page.getByRole('listitem').filter({ hasText: '自动回滚 等待' }).waitFor();
+  slow.go();
+  await until('the version that was begun', async () => (await answers())[0] === '1.0.0');
 });
 
 test('a request that was sent back is changed and sent again, or given up', async (t) => {

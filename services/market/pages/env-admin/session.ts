@@ -19,7 +19,7 @@ export const isReadOnly = window.ENV_RO === true || env === 'viewer';
 export const RO_TIP = '只读权限，联系管理员分配 services.env=admin';
 
 export const session = consoleSession({
-  who: async () => ({ name: `统一账号 ${name || '已登录'}`, role: isReadOnly ? '只读' : undefined }),
+  who: async () => ({ name: `统一账号 ${name}`.trim(), role: isReadOnly ? '只读' : undefined }),
   signIn: leave,
   signOut: () => request('/env/admin/logout', { method: 'POST' }),
 });

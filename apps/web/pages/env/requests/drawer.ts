@@ -28,7 +28,7 @@ const SHORTEST_REASON = 6;
 
 /** The form in which the user asks for an environment. */
 export async function openCreate({ request, copy = false }: Earlier = {}): Promise<void> {
-  if (!(await requireAccount())) return;
+  if (!(await requireAccount()) || document.querySelector('dialog[open]')) return; // the first of two clicks opened it
   if (state.canWrite === false) return toast('当前账号只读，不能申请算力', 'bad');
   const resent = copy ? undefined : request;
   const texts = textsFor(resent, copy);
