@@ -133,6 +133,8 @@ test('what goes wrong behind a door is told as what it is', async (t) => {
   for (const [method, path, body, expected] of cases) {
     assert.equal(await said(market.send(method, path, body, admin)), expected, `${method} ${path}`);
   }
+  const fromApp = await market.get('/env/apps/pump/api/me', admin);
+  assert.equal(fromApp.headers.get('content-security-policy'), 'sandbox'); // its pages must not act as the operator
   const { url } = await startUpstream(t);
   const dead = await market.restart({ MARKET_ENV_BASE: url.replace(/\d+$/, '1') });
   assert.equal(await said(dead.get('/env/vms', admin)), '502 env_unreachable');

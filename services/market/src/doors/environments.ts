@@ -17,6 +17,8 @@ import {
 } from './upstream.ts';
 
 const READ_MS = 30_000;
+/** A page that an app's back end answers with must not act here as the operator who opens it. */
+const FROM_AN_APP = { 'content-security-policy': 'sandbox' };
 /** So many environments get their time when a plan names none. */
 const PLAN_SIZE = 20;
 
@@ -76,7 +78,7 @@ export function environmentDoor({ settings, backOffice }: Parts): RouteSpec[] {
       });
       // a wrong setting of the market isn't the caller's fault, and must not look like an ended session
       if (refusedFor(reply, 'env_token_invalid')) throw unreachable(target, '代理被拒绝', 'MARKET_ENV_TOKEN');
-      return passOn(reply);
+      return passOn(reply, pathname.startsWith('/env/apps/') ? FROM_AN_APP : {});
     }),
   ];
 }

@@ -98,8 +98,8 @@ export async function relayWhole(
 
 export type WholeReply = Awaited<ReturnType<typeof relayWhole>>;
 
-export function passOn({ status, type = 'application/json; charset=utf-8', body }: WholeReply) {
-  return answer({ status, headers: { 'content-type': type, ...NEVER_STORED }, body });
+export function passOn({ status, type = 'application/json; charset=utf-8', body }: WholeReply, headers = {}) {
+  return answer({ status, headers: { 'content-type': type, ...NEVER_STORED, ...headers }, body });
 }
 
 export function refusedFor({ status, body }: WholeReply, reason: string): boolean {
