@@ -30,6 +30,12 @@ test('settings that are empty or make no sense count as unset', () => {
   assert.deepEqual(first, { user: 'boss', pass: 'secret:with colon' });
   assert.deepEqual([downloadPolicy, devUpload], ['users', false]);
   assert.deepEqual(data, { base: 'http://data.example', token: 'own' });
+
+  const grantsBase = (more: object) =>
+    readSettings({ MARKET_DATA_BASE: 'http://data.example', ...more }).review.grantsBase;
+  assert.equal(grantsBase({}), '');
+  assert.equal(grantsBase({ DATA_INTERNAL_TOKEN: 'x' }), 'http://data.example');
+  assert.equal(grantsBase({ DATA_INTERNAL_TOKEN: 'x', DATA_DIR: '/ledger' }), '');
 });
 
 test('each request gets one clear answer, whatever it asks for', async (t) => {

@@ -79,6 +79,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
   const text = (name: string, usual = '') => env[name] || usual;
   const base = (...names: string[]) => withoutSlash(names.map((name) => env[name]).find(Boolean) ?? '');
   const bytes = (name: string, usual: number) => (numberOf(env[name]) > 0 ? numberOf(env[name]) : usual);
+  const dataBase = base('MARKET_DATA_BASE', 'DATA_BASE');
   const [, basicUser = '', basicPass = ''] = /^([^:]*):(.*)$/s.exec(text('MARKET_CONSOLE_BASIC')) ?? [];
   return {
     host: text('MARKET_HOST', '127.0.0.1'),
@@ -99,7 +100,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     signKey: text('MARKET_SIGN_KEY'),
     allowUnsigned: env.MARKET_ALLOW_UNSIGNED === '1',
     data: {
-      base: base('MARKET_DATA_BASE', 'DATA_BASE'),
+      base: dataBase,
       token: text('MARKET_DATA_ADMIN_TOKEN', text('DATA_ADMIN_TOKEN')),
     },
     env: {
@@ -127,7 +128,8 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
         path.join(codeRoot, 'services/mock/src/real/capabilities-06-07.json'),
         installPath('config', 'capabilities.json'),
       ],
-      grantsBase: base('DATA_GRANTS_URL'),
+      grantsBase:
+        base('DATA_GRANTS_URL') || (env.DATA_INTERNAL_TOKEN && !env.DATA_AUTH_DIR && !env.DATA_DIR ? dataBase : ''),
       internalToken: text('DATA_INTERNAL_TOKEN'),
       grantsFolder: path.resolve(env.DATA_AUTH_DIR || env.DATA_DIR || installPath('var', 'dataauth')),
       catalogBase: base('CATALOG_BASE') || 'http://127.0.0.1:18080',
