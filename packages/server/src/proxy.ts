@@ -87,14 +87,16 @@ export function forwardRequest(
       resolve(reply);
     });
     upstream.on('error', reject);
-    res.on('close', () => upstream.destroy());
+    res.on('close', () => {
+      upstream.destroy();
+      req.unpipe(upstream).resume(); // an answer may come before the whole body: whoever is still sending reads it later
+    });
     if (options.body) return upstream.end(options.body);
     let size = 0;
     req.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= maxBody || upstream.destroyed) return;
       upstream.destroy(new BodyTooLarge(`body exceeds ${maxBody} bytes`));
-      req.unpipe(upstream).resume(); // the connection still has to carry the answer
     });
     req.pipe(upstream);
   });

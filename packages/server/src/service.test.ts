@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import http, { createServer } from 'node:http';
 import net from 'node:net';
@@ -9,6 +10,7 @@ import {
   answer,
   createService,
   type Exchange,
+  proxyRequest,
   RelayedRefusal,
   type RouteSpec,
   receiveFile,
@@ -125,6 +127,32 @@ test('a body is read as its route says, after its caller was admitted, and never
   half.write('half', () => half.destroy());
   assert.equal((await service.send('PUT', '/file', 'whole')).status, 200);
   await until('nothing is left of the broken upload', () => fs.readdirSync(folder).join() === 'kept');
+});
+
+test('whoever sends the whole body before reading gets to know why it was refused', async (t) => {
+  const refusing = await start(t, [
+    route('POST', '/json', {}, ({ body }) => body),
+    route('POST', '/unread', { body: 'stream' }, () => {
+      throw new Refusal('taken', '');
+    }),
+  ]);
+  const proxy = await start(t, [
+    route('POST', /^/, { raw: true, body: 'stream' }, async ({ req, res }) => {
+      await proxyRequest(req, res, new URL(req.url!, refusing.url));
+    }),
+  ]);
+  const piece = `100000\r\n${'x'.repeat(1 << 20)}\r\n`;
+  for (const { port } of [refusing, proxy]) {
+    for (const [target, status] of Object.entries({ '/json': 413, '/unread': 409 })) {
+      const line = net.connect(port, '127.0.0.1').pause();
+      t.after(() => line.destroy());
+      line.write(`POST ${target} HTTP/1.1\r\nhost: a\r\ntransfer-encoding: chunked\r\n\r\n`);
+      const body = `${piece.repeat(20)}0\r\n\r\n`;
+      await new Promise<void>((sent, failed) => line.write(body, (error) => (error ? failed(error) : sent())));
+      const [answer] = await once(line.resume(), 'data');
+      assert.match(String(answer), new RegExp(`^HTTP/1.1 ${status} `), `${port} ${target}`);
+    }
+  }
 });
 
 test('a folder is delivered without a way out of it', async (t) => {

@@ -84,6 +84,7 @@ export function createService(options: ServiceOptions): Service {
   const table = buildRouteTable(options.routes);
   const handle = (req: IncomingMessage, res: ServerResponse) => {
     res.on('error', () => {}); // a caller that went away is no fault
+    res.on('finish', () => req.resume()); // many read the answer only when they have sent the whole body
     void serveRequest(options, table, req, res);
   };
   return { table, handle, listen: (place) => listen(options, handle, place) };

@@ -91,7 +91,6 @@ async function receive(req: IncomingMessage, folder: string, limit: number): Pro
   try {
     return await receiveFile(req, folder, { limit });
   } catch (error) {
-    req.resume(); // the rest is let go by, so that the sender gets to read the answer
     if (error instanceof BodyTooLarge) throw new Refusal('payload_too_large', `超过上限 ${limit} 字节`);
     console.error('[release] 上传失败', error);
     throw new Refusal('upload_failed', '上传中断（详情见服务端日志）');
