@@ -1,6 +1,7 @@
 import { drawer, type Layer, noteInAddress, readAddress, type SheetOptions } from '#kit';
 
 let open: Layer | undefined;
+let openId = '';
 
 /**
  * A drawer that the address names while it is open, so that it can be linked and outlives a reload:
@@ -8,6 +9,9 @@ let open: Layer | undefined;
  */
 export function linkedDrawer(name: string, id: string, options: SheetOptions): Layer {
   const [place] = readAddress().path;
+  const whole = `${place}/${name}/${id}`;
+  if (open?.open && openId === whole) return open; // it has waited below the log-in
+  openId = whole;
   noteInAddress({ [name]: id });
   open = drawer({
     ...options,

@@ -63,6 +63,8 @@ export async function ask<T>(path: string, options: RequestOptions = {}): Promis
   const headers = token ? { ...options.headers, 'x-market-token': token } : options.headers;
   const reply = await session.request(path.startsWith('/') ? path : `${API}/${path}`, { ...options, headers });
   if (reply.status === 401 && !session.person) token = '';
+  // The reviews answer alike to whoever has no right and to whose log-in has expired; the account's own page knows.
+  if (reply.body?.error === 'review_required') await session.request(`${API}/auth/me`);
   return reply.ok ? { ...reply, data: reply.body } : reply;
 }
 

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit';
-import { dataTable, dayAndTime, noteInAddress, orDash, type View } from '#kit';
+import { dataTable, dayAndTime, noteInAddress, orDash, readAddress, type View } from '#kit';
 import { page } from '../known.ts';
 import { head } from '../parts.ts';
 import { ask, errText } from '../session.ts';
@@ -13,12 +13,16 @@ const COUNTS = ['50', '100', '200', '500'];
 /** What people have done at the market. The address holds the filter, so that a finding can be passed on. */
 export function auditLog(): View {
   const filter = { action: '', target: '', limit: '100' };
+  /** What was typed keeps its blanks while somebody goes on typing. */
+  const asked = () => ({ ...filter, target: filter.target.trim() });
   const apply = (change: Partial<typeof filter>) => {
     Object.assign(filter, change);
-    noteInAddress(filter);
+    noteInAddress(asked());
     return table.load();
   };
-  const search = debounce((target: string) => void apply({ target }), 400);
+  const search = debounce((target: string) => {
+    if (readAddress().path[0] === 'audit') void apply({ target }); // else somebody has gone on
+  }, 400);
   /** Records have no name of their own, and several may share a moment. */
   const places = new WeakMap<AuditRecord, string>();
 
@@ -26,7 +30,7 @@ export function auditLog(): View {
     label: '审计日志',
     key: (record) => places.get(record)!,
     async load(signal) {
-      const query = new URLSearchParams(Object.entries(filter).filter(([, value]) => value));
+      const query = new URLSearchParams(Object.entries(asked()).filter(([, value]) => value));
       const reply = await ask<{ rows: AuditRecord[] }>(`admin/audit?${query}`, { signal });
       if (!reply.ok) return errText(reply);
       const rows = reply.data.rows ?? [];
@@ -54,10 +58,8 @@ export function auditLog(): View {
     id: 'audit',
     label: '审计日志',
     enter({ query }) {
-      const { action, target } = filter;
-      Object.assign(filter, { action: query.get('action') ?? '', target: query.get('target') ?? '' });
-      filter.limit = query.get('limit') || '100';
-      if (action !== filter.action || target !== filter.target) table.show([]); // another question's rows
+      const { action = '', target = '', limit = '100' } = Object.fromEntries(query);
+      Object.assign(filter, { action, target, limit });
       void table.load();
     },
     draw: () => html`
@@ -73,19 +75,19 @@ function tools(
   apply: (change: Partial<Filter>) => void,
   search: (target: string) => void,
 ): TemplateResult {
-  const chosen = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value.trim();
+  const chosen = ({ currentTarget }: Event) => (currentTarget as HTMLInputElement).value;
   return html`
     <select aria-label="动作" @change=${(event: Event) => apply({ action: chosen(event) })}>
-      <option value="" ?selected=${!now.action}>全部动作</option>
+      <option value="" .selected=${!now.action}>全部动作</option>
       ${Object.entries(ACTION_LABEL).map(
         ([action, label]) =>
-          html`<option value=${action} ?selected=${action === now.action}>${label}（${action}）</option>`,
+          html`<option value=${action} .selected=${action === now.action}>${label}（${action}）</option>`,
       )}
     </select>
     <input type="search" aria-label="对象前缀" .value=${now.target} placeholder="对象前缀，如 app: / dev: / user: / catalog"
       @input=${(event: Event) => search(chosen(event))}>
     <select aria-label="条数" @change=${(event: Event) => apply({ limit: chosen(event) })}>
-      ${COUNTS.map((count) => html`<option value=${count} ?selected=${count === now.limit}>${count} 条</option>`)}
+      ${COUNTS.map((count) => html`<option value=${count} .selected=${count === now.limit}>${count} 条</option>`)}
     </select>`;
 }
 

@@ -1,5 +1,4 @@
 import { html, type TemplateResult } from 'lit';
-import type { AdminCatalogView } from '#contracts/market-admin';
 import { confirm, dataTable, toast, type View, whileBusy } from '#kit';
 import { card, head } from '../parts.ts';
 import { ask, errText } from '../session.ts';
@@ -89,7 +88,7 @@ export function catalog(): View {
     draw: () => html`
       ${head('分类与标签', '只影响门面展示，不改变应用状态', shown.load)}
       ${shown.shown(
-        (_now: AdminCatalogView) => html`
+        () => html`
           ${part('应用分类', () => editCategory(), categoryTable.element, IN_USE)}
           ${part('标签', () => editTag(), tagTable.element, COLORS)}`,
       )}`,

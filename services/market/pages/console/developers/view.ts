@@ -85,7 +85,7 @@ export function developers(): View {
     draw: () => html`
       ${head(
         '开发者管理',
-        `共 ${people.value?.devs.length ?? 0} 位开发者 · 停用会让其 qz_dev 会话立即失效，已上架应用不受影响`,
+        `共 ${people.value?.devs.length ?? '…'} 位开发者 · 停用会让其 qz_dev 会话立即失效，已上架应用不受影响`,
         people.load,
       )}
       ${people.shown(() => table.element)}`,

@@ -76,7 +76,7 @@ export function users(): View {
     draw: () => html`
       ${head(
         '使用者与授权',
-        `共 ${people.value?.users.length ?? 0} 个账号（含内置 ops/admin）· 未勾选任何应用 = 一个都不能用`,
+        `共 ${people.value?.users.length ?? '…'} 个账号（含内置 ops/admin）· 未勾选任何应用 = 一个都不能用`,
         people.load,
       )}
       ${people.shown(() => table.element)}`,
