@@ -127,6 +127,10 @@ test('an administrator arranges the storefront, and the journal tells who did it
   await says(page, '推荐位最多 6 个，请先移除一个');
   await button(page, '上移 a2').click();
   await button(page, '移除 a3').click();
+  await page.context().clearCookies();
+  await button(page, '保存推荐位').click();
+  await signIn(page);
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await button(page, '保存推荐位').click();
   await says(page, '推荐位已保存');
   await page.getByLabel('启用').check();
@@ -140,7 +144,7 @@ test('an administrator arranges the storefront, and the journal tells who did it
   );
 
   await goTo(page, '审计日志');
-  await row(page, /ops 管理员登录 admin.login console/).waitFor();
+  await row(page, /ops 管理员登录 admin.login console/).first().waitFor();
   await page.getByLabel('动作').selectOption('catalog.featured.update');
   await says(page, '共 1 条');
   assert.equal(new URL(page.url()).hash, '#/audit?action=catalog.featured.update&limit=100');

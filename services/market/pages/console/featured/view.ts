@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import type { AdminAppRow, AdminCatalogView } from '#contracts/market-admin';
-import { form, toast, type View } from '#kit';
+import { form, readAddress, toast, type View } from '#kit';
 import { readCatalog } from '../catalog/catalog.ts';
 import { card, head, loaded } from '../parts.ts';
 import { ask, errText } from '../session.ts';
@@ -40,10 +40,18 @@ export function featured(): View {
     }
     return catalog;
   });
+  let away = true;
+  addEventListener('hashchange', () => {
+    away ||= readAddress().path[0] !== 'featured';
+  });
   return {
     id: 'featured',
     label: '运营位',
-    enter: () => void shown.load(),
+    enter() {
+      // Whoever only had to log in again goes on with what isn't saved yet.
+      if (away || !shown.value) void shown.load();
+      away = false;
+    },
     draw: () => html`
       ${head('运营位', '推荐位最多 6 个、按顺序展示；公告显示在门面工具栏下方', shown.load)}
       ${shown.shown(
