@@ -17,13 +17,14 @@ test('examples and apps of earlier runs are left out until they are asked for', 
     app('old', { updatedAt: START - 6000 }),
     app('pump-Demo'),
     app('card', { manifest: { author: '模板库' } }),
+    app('adopted', { manifest: { author: '模板库' }, adopted: { version: '0.0.1', rev: 1, at: null } }),
     app('old-example', { updatedAt: 0 }),
   ];
   const cases: [examples: boolean, history: boolean, names: string, hidden: [number, number]][] = [
-    [false, false, 'own just-before', [3, 1]],
-    [true, false, 'own just-before pump-Demo card', [0, 1]],
-    [false, true, 'own just-before old', [3, 0]],
-    [true, true, 'own just-before old pump-Demo card old-example', [0, 0]],
+    [false, false, 'own just-before adopted', [3, 1]],
+    [true, false, 'own just-before pump-Demo card adopted', [0, 1]],
+    [false, true, 'own just-before old adopted', [3, 0]],
+    [true, true, 'own just-before old pump-Demo card adopted old-example', [0, 0]],
   ];
   for (const [examples, history, names, hidden] of cases) {
     const found = sift({ apps, startedAt: START }, { examples, history });

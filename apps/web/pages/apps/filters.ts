@@ -15,8 +15,9 @@ export function show(filter: Filter, on: boolean): void {
   store.set(KEYS[filter], on ? '1' : '0');
 }
 
-/** Comes from the templates rather than from the user's own work. */
-export function isExample({ manifest, name }: Pick<AppListItem, 'manifest' | 'name'>): boolean {
+/** Comes from the templates rather than from the user's own work. Whatever the user has adopted is the user's. */
+function isExample({ manifest, name, adopted }: AppListItem): boolean {
+  if (adopted) return false;
   return /模板|demo/i.test(String(manifest?.author ?? '')) || /-(demo|example)$/i.test(name);
 }
 

@@ -1,7 +1,7 @@
 import { failureText, latest } from '#kit';
 import { appStatus, appUpdates, loadApps as askForApps } from '../data/apps.ts';
-import { isShown, sift } from './filters.ts';
-import { type AppStatus, changed, page } from './state.ts';
+import { isShown, show, sift } from './filters.ts';
+import { type AppStatus, appNamed, changed, page } from './state.ts';
 
 /** The browser holds six connections to the gateway: what the user does meanwhile must not wait for the market. */
 const LANES = 4;
@@ -26,6 +26,15 @@ export async function loadApps(): Promise<void> {
     if (!asking) void refreshStatuses();
   }
   changed();
+}
+
+/** Reads the list after work on an app. Whoever did it wants to see the app, even if that passes for an example. */
+export async function loadWith(name: string): Promise<void> {
+  await loadApps();
+  const app = appNamed(name);
+  if (!app || page.apps.includes(app)) return;
+  show('examples', true);
+  await loadApps();
 }
 
 export function refreshStatuses(): Promise<void> {

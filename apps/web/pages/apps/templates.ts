@@ -3,9 +3,7 @@ import type { AppTemplate } from '#contracts/app-work';
 import { mount, twoDigits, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { appTemplates, createApp } from '../data/apps.ts';
-import { isExample, isShown, show } from './filters.ts';
-import { loadApps, loadUpdates } from './list.ts';
-import { appNamed, changed } from './state.ts';
+import { loadUpdates, loadWith } from './list.ts';
 
 const templates = {
   all: undefined as AppTemplate[] | undefined,
@@ -63,17 +61,7 @@ async function createFromTemplate(key: string): Promise<void> {
   }
   nameField().value = '';
   await loadUpdates();
-  await loadApps();
-  await showCreated(reply.data?.name ?? name);
-}
-
-/** Until it is adopted, a new app still looks like the template that it came from: whoever made it wants to see it. */
-async function showCreated(name: string): Promise<void> {
-  const app = appNamed(name);
-  if (!app || !isExample(app) || isShown('examples')) return;
-  show('examples', true);
-  await loadApps();
-  changed();
+  await loadWith(reply.data?.name ?? name);
 }
 
 function tell(fault: string, suggestion = '', tried = ''): void {

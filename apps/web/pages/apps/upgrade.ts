@@ -1,6 +1,6 @@
 import { confirm, dialog, type Reply } from '#kit';
 import { rollBackApp, upgradeApp } from '../data/apps.ts';
-import { loadApps } from './list.ts';
+import { loadWith } from './list.ts';
 
 /** Installs what the market has. The gateway keeps the version before, and that alone when anything is wrong. */
 export async function upgrade(name: string): Promise<void> {
@@ -9,7 +9,7 @@ export async function upgrade(name: string): Promise<void> {
   if (data?.ok) say('升级应用', `已升级到 ${data.toVersion}（旧版已备份，可回滚）`);
   else if (data && 'offline' in data) say('升级应用', '当前离线，稍后再试');
   else say('升级应用', `升级失败：${reasonOf(reply)}`);
-  await loadApps();
+  await loadWith(name);
 }
 
 export async function rollback(name: string): Promise<void> {
@@ -18,7 +18,7 @@ export async function rollback(name: string): Promise<void> {
   const reply = await rollBackApp(name);
   const { data } = reply;
   say('回滚上一版', data?.ok ? `已回滚到 ${data.restoredVersion}` : `回滚失败：${reasonOf(reply)}`);
-  await loadApps();
+  await loadWith(name);
 }
 
 function reasonOf({ data, status, message }: Reply<{ ok: boolean; message?: string; reason?: string }>): string {

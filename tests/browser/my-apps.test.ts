@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { generateKeyPair } from '#artifact';
+import { M, PUMPS } from '../../services/market/src/app-data/data-market.fixture.ts';
+import { developer, signIn } from '../../services/market/src/environments/people.fixture.ts';
+import { admin } from '../../services/market/src/market.fixture.ts';
+import { startReviews } from '../../services/market/src/submissions/review.fixture.ts';
+import { setEnv, tempDir } from '../support.ts';
+import { openPage } from './browser.ts';
+import { startClient, type TestClient } from './client.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
+
+/** The real market, data and environment service, and clients of them whose user publishes apps. */
+async function startPublishing(t: TestContext) {
+  const folder = tempDir(t);
+  const { publicPem, privatePem } = generateKeyPair();
+  const [trust, key] = ['trust.pem', 'key.pem'].map((name) => path.join(folder, name)) as [string, string];
+  fs.writeFileSync(trust, publicPem);
+  fs.writeFileSync(key, privatePem);
+  const reviews = await startReviews(t, { MARKET_SIGN_KEY: key, MARKET_TRUST_PUB: trust });
+  const { market, environments } = reviews;
+  const settings = { MARKET_BASE: market.url, ENV_BASE: environments.url, APP_UPDATE_TRUST_PUB: trust };
+  setEnv(t, settings); // the page server runs in this process
+  return {
+    ...reviews,
+    async client(email: string): Promise<TestClient> {
+      const client = await startClient(t, settings);
+      signIn(client.gateway, (await developer(market, email)).token);
+      return client;
+    },
+  };
+}
+
+test('an app goes from a template through its review to another client, and back', async (t) => {
+  const { market, client } = await startPublishing(t);
+  const { gateway, page: address } = await client('dev@example.com');
+  const page = await openPage(t, address('apps.html'));
+  await says(page, '开发者 · 已同步');
+  await says(page, '0 个应用');
+  await page.getByLabel('新应用目录名').fill('hall');
+  await button(page, '＋ 站点总览').click();
+  await says(page, '1 个应用');
+  await page.getByText('会话草稿（未纳管）').click();
+  await button(page, '重命名').click();
+  await page.getByPlaceholder('应用显示名').fill('东站厅');
+  await button(page, '保存').click();
+  await page.getByRole('heading', { name: '东站厅' }).waitFor();
+  await gateway.send('POST', '/apps/hall/manifest', { requestedScopes: [PUMPS] }); // as the agent does
+
+  await page.goto(address('chat.html'));
+  await page.getByRole('tab', { name: '应用' }).click();
+  await button(page, '纳管到我的应用').click();
+  await page.getByLabel('应用 ID').fill('east-hall');
+  await button(page, '确认纳管').click();
+  await page.getByRole('link', { name: '去我的应用' }).click();
+  const card = page.getByRole('article', { name: '东站厅' });
+  await card.getByText('缺数据 KEY').waitFor();
+
+  await card.getByRole('button', { name: '配置' }).click();
+  await says(page, '未取得（声明 2 项）');
+  await button(page, '申请数据授权').click();
+  await button(page, '提交申请').click();
+  await says(page, /^申请已提交：req_/);
+  const { body } = await market.get(`${M}/app-key-requests`, admin);
+  await market.send('POST', `${M}/app-key-requests/${body.requests[0].id}/approve`, {}, admin);
+  await button(page, '刷新状态').click();
+  await says(page, '已批准，keyId 已出现。');
+  await says(page, '已写入 app.json，重新打包发布后生效。');
+  await says(page, '已授权 2');
+  const { dataKeyId } = JSON.parse(fs.readFileSync(path.join(gateway.workspace, 'apps/hall/app.json'), 'utf8'));
+  assert.match(dataKeyId, /^k_/);
+  await page.getByRole('dialog').getByText(dataKeyId).first().waitFor();
+  assert.doesNotMatch(await page.content(), /qzkey_/);
+  await page.keyboard.press('Escape');
+
+  await button(page, '提交发布申请').click();
+  await page.getByLabel('更新说明').fill('第一');
+  await button(page, '提交送审').click();
+  await says(page, '更新说明至少 4 个字，写清楚这版改了什么。');
+  await page.getByLabel('更新说明').fill('第一个版本');
+  await button(page, '提交送审').click();
+  await says(page, '请先勾选两条自检确认（无明文凭据、无外网依赖）。');
+  for (const tick of await page.getByLabel('已确认').all()) await tick.check();
+  await button(page, '提交送审').click();
+  await says(page, '已送审：east-hall@0.0.1');
+  await card.getByRole('button', { name: '送审中' }).waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  const review = { appId: 'east-hall', version: '0.0.1', decision: 'approve', comment: '可以' };
+  const approved = await market.send('POST', `${M}/review`, review, admin);
+  assert.equal(approved.status, 200, JSON.stringify(approved.body));
+  await button(page, '刷新').click();
+  await card.getByRole('button', { name: '已上架' }).waitFor();
+  assert.equal(await card.getByRole('button', { name: '删除' }).count(), 0);
+  await card.getByRole('button', { name: '详情' }).click();
+  await page.getByRole('tab', { name: '版本' }).click();
+  await page.getByRole('row', { name: /v0\.0\.1 .*已上架.*通过/ }).waitFor();
+
+  const other = await client('other@example.com');
+  const copy = path.join(other.gateway.workspace, 'apps/hall');
+  fs.mkdirSync(copy, { recursive: true });
+  fs.writeFileSync(
+    path.join(copy, 'app.json'),
+    JSON.stringify({ appId: 'east-hall', name: '旧站厅', version: '0.0.0' }),
+  );
+  fs.writeFileSync(path.join(copy, 'index.html'), '<h1>旧</h1>');
+  const second = await openPage(t, other.page('apps.html'));
+  await second.getByText('会话草稿（未纳管）').click();
+  await button(second, '可升级到 0.0.1 · 点击升级').click();
+  await says(second, '已升级到 0.0.1（旧版已备份，可回滚）');
+  await second.keyboard.press('Escape');
+  await second.getByRole('article', { name: '东站厅' }).click();
+  await second.frameLocator('iframe').getByRole('heading', { name: '站点总览' }).waitFor();
+  await button(second, '回滚上一版').click();
+  await button(second, '回滚').click();
+  await says(second, '已回滚到 0.0.0');
+  await second.keyboard.press('Escape');
+  await second.getByRole('article', { name: '旧站厅' }).waitFor();
+});
