@@ -31,6 +31,7 @@ test('a person asks for an account, signs in and finds the granted apps', async 
   assert.equal(await page.getByLabel('密码', { exact: true }).getAttribute('type'), 'text');
   await button(page, '注册').click();
   await says(page, '注册申请已提交，等管理员审批');
+  await page.locator('input[name=password]:focus').waitFor();
 
   await signIn(page, 'li@example.com');
   await says(page, '账号还在审批中，等管理员通过后再登录');
@@ -60,6 +61,7 @@ test('a person asks for an account, signs in and finds the granted apps', async 
   await button(page, '忘记密码？').click();
   await says(page, '请联系项目管理员获取密码。');
   await button(page, '返回登录').click();
+  await page.locator('input[name=password]:focus').waitFor();
   assert.equal((await page.request.get(`${market.url}/market/api/v1/users/me`)).status(), 401);
 });
 

@@ -92,10 +92,10 @@ const registerForm = form({
   },
   done({ email }) {
     registerForm.set({ password: '', confirm: '' });
-    show('sign-in');
+    show('sign-in', 'password');
     signInForm.set({ identifier: email });
     signInForm.say('注册申请已提交，等管理员审批；通过后即可用此账号登录Tarnello 客户端。', 'ok');
-    if (!state.clientPage) return signInForm.focus('password');
+    if (!state.clientPage) return;
     const page = new URL(state.clientPage);
     page.searchParams.set('registered', '1'); // the client tells how it goes on
     state.clientPage = page.href;
@@ -167,13 +167,13 @@ async function forgot(): Promise<void> {
   redraw();
 }
 
-function show(view: View): void {
+function show(view: View, field: 'identifier' | 'password' = 'identifier'): void {
   state.view = view;
   signInForm.say('');
   registerForm.say('');
   redraw();
   requestAnimationFrame(() => {
-    if (view === 'sign-in') signInForm.focus('identifier');
+    if (view === 'sign-in') signInForm.focus(field);
     if (view === 'register') registerForm.focus('email');
   });
 }
@@ -228,6 +228,6 @@ function forgotView(): TemplateResult {
     <div class="contact" role="status">
       ${state.contact === 'loading' ? '正在获取联系人…' : contactView(state.contact)}
     </div>
-    <button type="button" id="back-to-sign-in" @click=${() => show('sign-in')}>返回登录</button>
+    <button type="button" id="back-to-sign-in" @click=${() => show('sign-in', 'password')}>返回登录</button>
   `;
 }
