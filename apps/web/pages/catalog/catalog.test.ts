@@ -34,7 +34,7 @@ test('what has no code leaves out no device', () => {
     { systemCode: 'BAS', subSystemCode: 'GPS' },
     { systemCode: 'BAS', subSystemCode: 'HVAC' },
     { systemCode: 'FAS', subSystemCode: 'GPS' },
-  ] as Parameters<typeof devicesOfType>[0];
+  ] as unknown as Parameters<typeof devicesOfType>[0];
   const found = [
     devicesOfType(devices, 'BAS', 'GPS'),
     devicesOfType(devices, 'BAS', ''),

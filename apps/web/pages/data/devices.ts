@@ -10,10 +10,10 @@ export function realDevices(): Promise<Reply<{ devices?: RealDevice[] }>> {
   return askGateway('/real/devices?props=0', { timeoutMs: ANSWER_MS });
 }
 
-/** What a device says at this moment. */
+/** What a device says at this moment. The IoT engine's refusal is an `errorCode` other than 0, in a reply that is ok. */
 export function deviceProperties(
   deviceCode: string,
   signal?: AbortSignal,
-): Promise<Reply<{ properties?: DeviceProperty[] }>> {
+): Promise<Reply<{ errorCode?: number | null; properties?: DeviceProperty[] }>> {
   return askGateway(path`/real/devices/${deviceCode}/properties`, { timeoutMs: ANSWER_MS, signal });
 }

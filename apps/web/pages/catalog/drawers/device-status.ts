@@ -23,8 +23,9 @@ export async function openDeviceStatus(device: RealDevice): Promise<void> {
   const read = async () => {
     const reply = await deviceProperties(deviceCode, signal);
     if (signal.aborted) return;
-    if (!reply.ok) {
-      const fault = deviceFault(reply);
+    const refusal = (reply.ok && reply.data?.errorCode) || 0;
+    if (!reply.ok || refusal) {
+      const fault = refusal ? `物联组件拒绝了这次读取（errorCode ${refusal}）` : deviceFault(reply);
       return view.update({ body: () => html`<p class="fault" role="alert">读取设备状态失败：${fault}</p>` });
     }
     const properties = reply.data?.properties ?? [];
