@@ -114,7 +114,7 @@ function rowHtml(member: TeamMember, open: () => void): TemplateResult {
     <span class="team-role">${roleText(role)}</span>
     <span class="team-sub cut">${sayingOf(member)}</span>
     <span class="team-status ${status}">${TEAM_STATUS_TEXT[status]}</span>
-    ${elapsedMs ? html`<span class="team-time">${elapsedText(elapsedMs)}</span>` : nothing}
+    <span class="team-time">${elapsedText(elapsedMs)}</span>
   </button>`;
 }
 

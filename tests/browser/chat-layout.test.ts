@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { openPage } from './browser.ts';
+import { answers, say } from './chat-page.ts';
+import { startClient } from './client.ts';
+
+const boxOf = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())!;
+
+test('the composer is as high while a turn runs, in a narrow window too, and its buttons stay at its end', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'), { viewport: { width: 670, height: 800 } });
+  await page.locator('#attachCap').getByText('OCR').waitFor();
+  const { height } = await boxOf(page, '#composerBox');
+  await say(page, '开始', ['好', { hang: true }]);
+  await answers(page).getByText('好').waitFor();
+  const [box, stop, send] = [await boxOf(page, '#composerBox'), await boxOf(page, '#stop'), await boxOf(page, '#send')];
+  assert.equal(box.height, height);
+  assert.ok(send.y === stop.y && send.x + send.width > box.x + box.width - 16, JSON.stringify({ box, stop, send }));
+});
+
+test('the members of a team stand in columns, whatever is known of each', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '派两个', '好');
+  await answers(page).getByText('好', { exact: true }).waitFor();
+  await page.evaluate(`DavudovTeam.applyAgents(document.querySelector('.msg.bot'), [
+    { agentId: 'one', name: '一', elapsedMs: 1500 },
+    { agentId: 'two', name: '二' },
+  ])`);
+  const states = page.locator('.team-status');
+  const ends = await states.evaluateAll((all) => all.map((state) => state.getBoundingClientRect().right));
+  assert.ok(ends.length === 2 && ends[0] === ends[1], `${ends}`);
+});
