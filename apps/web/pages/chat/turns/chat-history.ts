@@ -26,7 +26,7 @@ import { CUT_OFF, offerRetry } from './run-outcome.ts';
 import { announce } from './session.ts';
 
 const CACHED_QUESTIONS = 20;
-const ROWS_AT_ONCE = 20;
+const ROWS_AT_ONCE = 10;
 
 /** Makes a session current and draws what was said in it. */
 export async function switchSession(id: string): Promise<void> {
