@@ -26,7 +26,8 @@ test('the journal keeps small fields, and nothing that looks like a secret', asy
     },
   });
   audit(folder, { action: 'dev.status', detail: { hash: 'h' } });
-  const [second, first] = await readAudit(folder);
+  const records = await readAudit(folder);
+  const [first, second] = ['ops', 'admin'].map((actor) => records.find((record) => record.actor === actor));
   assert.match(first!.at, /^\d{4}-\d\d-\d\dT[\d:]+\.\d{3}Z$/);
   assert.deepEqual(
     { ...first, at: '' },
