@@ -24,8 +24,8 @@ export interface AgentJobs {
   heartbeat(hostId: string, version: string): void;
   presenceOf(hostId: string): Presence | null;
   isOnline(hostId: string): boolean;
-  /** Settles at the host's next heartbeat. */
-  heardOf(hostId: string): Promise<void>;
+  /** Tells `listener` of each host that reports for the first time, or again after it was away. */
+  onArrival(listener: (hostId: string) => void): void;
   /** The oldest job that waits for this host, handed out once. */
   take(hostId: string): AgentJob | null;
   /** False when nobody knows the job any more. */
@@ -44,7 +44,7 @@ interface Queued {
 /** `timeoutMs`: one limit for all work, in place of those of each kind. */
 export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
   const hosts = new Map<string, Presence>();
-  const listeners = new Map<string, PromiseWithResolvers<void>>();
+  const listeners: ((hostId: string) => void)[] = [];
   const queue = new Map<string, Queued>();
   let count = 0;
 
@@ -57,17 +57,13 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
 
   return {
     heartbeat(hostId, version) {
+      const arrives = !isOnline(hostId);
       hosts.set(hostId, { lastSeenAt: Date.now(), version });
-      listeners.get(hostId)?.resolve();
-      listeners.delete(hostId);
+      if (arrives) for (const tell of listeners) tell(hostId);
     },
     presenceOf: (hostId) => hosts.get(hostId) ?? null,
     isOnline,
-    heardOf(hostId) {
-      const next = listeners.get(hostId) ?? Promise.withResolvers<void>();
-      listeners.set(hostId, next);
-      return next.promise;
-    },
+    onArrival: (listener) => void listeners.push(listener),
     take(hostId) {
       const next = queue.values().find((queued) => queued.hostId === hostId && queued.job);
       if (!next?.job) return null;

@@ -23,8 +23,12 @@ test('another host joins, runs an app and is lost in the middle of a release', a
   const folder = tempDir(t);
   const settings = { DAVUDOV_INSTALL_DIR: folder, ENV_POLL_MS: '20', ENV_HEARTBEAT_MS: '100' };
   const agentEnv = { ...settings, ...there.env, ENV_BASE: service.url, ENV_AGENT_TOKEN: TOKEN, HOST_ID: 'far' };
-  const agent = startProgram(AGENT, agentEnv, folder);
-  t.after(agent.kill);
+  const startAgent = () => {
+    const program = startProgram(AGENT, agentEnv, folder);
+    t.after(program.kill);
+    return program;
+  };
+  const agent = startAgent();
   const seen = () =>
     until('the host reports', async () => (await service.ask('GET', '/env/hosts')).body.data.hosts[1].online);
   await seen();
@@ -48,4 +52,14 @@ test('another host joins, runs an app and is lost in the middle of a release', a
   await agent.kill();
   const { status, body } = await unfinished;
   assert.deepEqual([status, body.message], [409, '发布失败于「部署」，未回滚']);
+
+  await until(
+    'the host counts as away',
+    async () => !(await service.ask('GET', '/env/hosts')).body.data.hosts[1].online,
+  );
+  startAgent();
+  await until(
+    'the old version is back',
+    async () => (await service.ask('GET', '/apps/pump/api/')).body.says === '1.0.0',
+  );
 });

@@ -2,32 +2,23 @@ import { describeError } from '#common';
 import type { VmRecord } from '#contracts/environments';
 import { askHealth } from '../adapters/health.ts';
 import type { Parts } from '../parts.ts';
-import { hostIdOf, isRemote } from '../store/hosts.ts';
+import { hostIdOf, isRemote, LOCAL } from '../store/hosts.ts';
 import { boot, settle, usesContainers } from './back-end.ts';
 
 /**
  * Starts again what ran when the service last ended and is silent now. Environments of other hosts wait until their
- * agents have been heard of.
+ * agents report, also after a host was away: a change that it missed the end of may have left anything running there.
  */
 export async function resumeAll(parts: Parts): Promise<void> {
-  const noted = parts.store.vms().filter(({ id }) => id in parts.started.all());
-  const others = new Set(noted.filter(isRemote).map(hostIdOf));
-  const here = noted.filter((vm) => !isRemote(vm));
-  await Promise.all([resumeEach(parts, here), ...[...others].map((host) => resumeHost(parts, host))]);
+  parts.jobs.onArrival((hostId) => {
+    resumeHost(parts, hostId).catch((error) => console.error(`[envsvc] 宿主 ${hostId} 的环境没能全部重新启动`, error));
+  });
+  await resumeHost(parts, LOCAL);
 }
 
 async function resumeHost(parts: Parts, hostId: string): Promise<void> {
-  do {
-    await parts.jobs.heardOf(hostId);
-    await resumeEach(
-      parts,
-      parts.store.vms().filter((vm) => hostIdOf(vm) === hostId),
-    );
-  } while (!parts.jobs.isOnline(hostId)); // it went away meanwhile
-}
-
-async function resumeEach(parts: Parts, vms: VmRecord[]): Promise<void> {
-  for (const { id } of vms) await parts.store.withVmsWrite(() => resumeVm(parts, id));
+  const there = parts.store.vms().filter((vm) => hostIdOf(vm) === hostId);
+  for (const { id } of there) await parts.store.withVmsWrite(() => resumeVm(parts, id));
 }
 
 async function resumeVm(parts: Parts, id: string): Promise<void> {
