@@ -30,8 +30,9 @@ showPart('tab-matrix', loaded(matrix));
 showPart('tab-timeline', loaded(timeline));
 showPart('tab-connectors', connectors);
 
-document.addEventListener('keydown', ({ key, defaultPrevented }) => {
-  if (key === 'Escape' && !defaultPrevented && !$('drawer').hidden) closeDrawer();
+document.addEventListener('keydown', ({ key, defaultPrevented, target }) => {
+  const isInDialog = (target as Element).closest('dialog');
+  if (key === 'Escape' && !defaultPrevented && !isInDialog && !$('drawer').hidden) closeDrawer();
 });
 setInterval(() => document.hidden || void loadAll(), REFRESH_MS);
 void start();

@@ -22,7 +22,7 @@ const KEY = 'davudov.theme';
 export function startTheme(): DavudovTheme {
   show(current());
   window.addEventListener('storage', ({ key, newValue }) => {
-    if (key === KEY && isTheme(newValue)) show(newValue);
+    if (key === KEY && (newValue === null || isTheme(newValue))) show(newValue ?? 'brand');
   });
   onMessage('davudov:theme', ({ theme }) => {
     if (isTheme(theme)) show(theme);

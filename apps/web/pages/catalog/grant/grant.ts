@@ -67,6 +67,7 @@ async function loadAll(): Promise<void> {
   grant.apps = apps.data?.apps ?? [];
   grant.nodes = nodes.data?.nodes ?? [];
   grant.nodesFault = nodes.ok ? (nodes.data.reason ?? '') : failureText(nodes, '读取目录失败', '没有应答');
+  grant.requestError = apps.ok ? '' : failureText(apps, '读取应用失败', '本机网关没有应答');
   grant.adminUrl = state.adminUrl;
   grant.loaded = true;
   if (!grant.appId && grant.apps[0]) grant.appId = appIdOf(grant.apps[0]);

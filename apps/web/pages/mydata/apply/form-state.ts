@@ -1,6 +1,6 @@
 import type { AppListItem } from '#contracts/apps';
 import { redrawParts } from '../../client/index.ts';
-import { state } from '../state.ts';
+import { type MyDataState, state } from '../state.ts';
 import { type CatalogAsset, catalogAssets, isWriteAsset } from './assets.ts';
 
 /** Where it is said what is wrong. */
@@ -30,8 +30,16 @@ export function targetApp(): AppListItem | undefined {
   return state.apps.find(({ name }) => applyForm.target === `app:${name}`);
 }
 
+let known: { catalog?: MyDataState['catalog']; assets: CatalogAsset[] } = { assets: [] };
+
+/** Made once for each reading of the catalogue: there can be thousands. */
+export function offeredAssets(): CatalogAsset[] {
+  if (known.catalog !== state.catalog) known = { catalog: state.catalog, assets: catalogAssets(state.catalog) };
+  return known.assets;
+}
+
 export function selectedAssets(): CatalogAsset[] {
-  return catalogAssets(state.catalog).filter(({ id }) => applyForm.selected.has(id));
+  return offeredAssets().filter(({ id }) => applyForm.selected.has(id));
 }
 
 export function mustWrite(): boolean {

@@ -1,17 +1,25 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import { guard } from 'lit/directives/guard.js';
 import { live } from 'lit/directives/live.js';
 import { repeat } from 'lit/directives/repeat.js';
 import { pageState, statusTag } from '#kit';
 import { toCatalog } from '../links.ts';
 import { state } from '../state.ts';
-import { type CatalogAsset, catalogAssets, filteredCatalogAssets, isWriteAsset } from './assets.ts';
-import { applyForm, edit, mustWrite, select, selectedAssets } from './form-state.ts';
+import { type CatalogAsset, filteredCatalogAssets, isWriteAsset } from './assets.ts';
+import { applyForm, edit, mustWrite, offeredAssets, select, selectedAssets } from './form-state.ts';
 
 /** Everything that can be asked for, by system. */
 export function picker(): TemplateResult {
-  const all = catalogAssets(state.catalog);
-  const found = filteredCatalogAssets(all, applyForm.pickFilter);
+  const all = offeredAssets();
+  const { pickFilter, selected } = applyForm;
   const chosen = selectedAssets();
+  // There can be thousands, which nothing that is typed elsewhere in the form changes.
+  const shownBy = [all, state.catalogError, pickFilter, [...selected].join()];
+  const options = () => {
+    const found = filteredCatalogAssets(all, pickFilter);
+    const systems = Map.groupBy(found, ({ system }) => system);
+    return found.length ? repeat(systems, ([system]) => system, systemOptions) : insteadOfOptions(all.length);
+  };
   return html`
     <div class="picker">
       <div class="row">
@@ -20,15 +28,7 @@ export function picker(): TemplateResult {
         <span class="hint" role="status">已选 ${chosen.length} 项${mustWrite() ? '（含写权限）' : ''}</span>
       </div>
       <div class="options">
-        ${
-          found.length
-            ? repeat(
-                Map.groupBy(found, ({ system }) => system),
-                ([system]) => system,
-                systemOptions,
-              )
-            : insteadOfOptions(all.length)
-        }
+        ${guard(shownBy, options)}
       </div>
     </div>
     ${chosen.length ? html`<ul class="chosen">${chosen.map(chip)}</ul>` : nothing}
