@@ -6,8 +6,9 @@ import type { Page } from 'playwright-core';
 import { generateKeyPair } from '#artifact';
 import { M, PUMPS } from '../../services/market/src/app-data/data-market.fixture.ts';
 import { developer, signIn } from '../../services/market/src/environments/people.fixture.ts';
-import { admin } from '../../services/market/src/market.fixture.ts';
+import { admin, PASSWORD } from '../../services/market/src/market.fixture.ts';
 import { startReviews } from '../../services/market/src/submissions/review.fixture.ts';
+import { setServices } from '../../services/market/src/users.ts';
 import { setEnv, tempDir } from '../support.ts';
 import { openPage } from './browser.ts';
 import { startClient, type TestClient } from './client.ts';
@@ -28,9 +29,10 @@ async function startPublishing(t: TestContext) {
   setEnv(t, settings); // the page server runs in this process
   return {
     ...reviews,
-    async client(email: string): Promise<TestClient> {
+    /** With a developer of this address signed in, or with nobody. */
+    async client(email?: string): Promise<TestClient> {
       const client = await startClient(t, settings);
-      signIn(client.gateway, (await developer(market, email)).token);
+      if (email) signIn(client.gateway, (await developer(market, email)).token);
       return client;
     },
   };
@@ -120,4 +122,94 @@ test('an app goes from a template through its review to another client, and back
   await says(second, '已回滚到 0.0.0');
   await second.keyboard.press('Escape');
   await second.getByRole('article', { name: '旧站厅' }).waitFor();
+});
+
+test('whatever holds an app up is said where it is, and nothing is lost over it', async (t) => {
+  const { market, environments, client } = await startPublishing(t);
+  await environments.create({ name: '泵房联调', appId: 'pump-card', envType: 'test' });
+  const { gateway, page: address } = await client('dev@example.com');
+  await gateway.send('POST', '/apps/from-template', { template: 'arkts-pump-card', name: 'card' });
+  await gateway.send('POST', '/apps/card/adopt', { version: '0.0.1', appId: 'pump-card', name: '水泵卡片' });
+  await gateway.send('POST', '/apps/card/submit', { note: '第一个版本' });
+  const comment = `请补充说明。${'细'.repeat(60)}`;
+  const review = { appId: 'pump-card', version: '0.0.1', decision: 'reject', comment };
+  await market.send('POST', `${M}/review`, review, admin);
+
+  const page = await openPage(t, address('apps.html'));
+  const card = page.getByRole('article');
+  await card
+    .getByTitle(comment)
+    .getByText(/^审核退回：请补充说明。细+…$/)
+    .waitFor();
+  await card.getByRole('link', { name: '回右栏纳管新版本' }).waitFor();
+  await card.click();
+  await says(page, 'ArkTS 源码（鸿蒙工程里编译；这里先看代码）');
+  await page.locator('pre', { hasText: '@Entry' }).waitFor();
+
+  // Everything by keyboard: the drawer takes the focus, Escape closes what lies innermost, and the focus comes back.
+  const detail = card.getByRole('button', { name: '详情' });
+  await detail.press('Enter');
+  await page.getByRole('tab', { name: '概览' }).press('ArrowRight');
+  await page.getByRole('cell', { name: comment }).waitFor();
+  await page.getByRole('tab', { name: '版本' }).press('ArrowRight');
+  await button(page, '申请数据授权').press('Enter');
+  await button(page, '提交申请').press('Enter');
+  await says(page, '用途至少 10 个字，写清在哪个场景用哪些数据。');
+  await page.getByLabel('用途').fill('在值班大屏上查看泵站状态');
+  await page.keyboard.press('Escape');
+  await button(page, '申请数据授权').press('Enter');
+  assert.equal(await page.getByLabel('用途').inputValue(), '在值班大屏上查看泵站状态');
+  await button(page, '提交申请').press('Enter');
+  await says(page, '申请已提交，等待审批');
+  await page.getByRole('tab', { name: '数据授权' }).click();
+  await says(page, '审批通过后，这里会显示已授权范围与 keyId。');
+  await page.getByRole('tab', { name: '环境' }).click();
+  await page.getByRole('row', { name: /泵房联调 test 测试 已停止/ }).waitFor();
+  await page.keyboard.press('Escape');
+  assert.equal(await detail.evaluate((element) => element === element.ownerDocument.activeElement), true);
+
+  await market.kill();
+  await card.getByRole('button', { name: '删除' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('不可恢复').first().waitFor();
+  await dialog.getByRole('button', { name: '删除' }).click();
+  await dialog.getByRole('alert').filter({ hasText: /\S/ }).waitFor();
+  assert.ok(fs.existsSync(path.join(gateway.workspace, 'apps/card')));
+  await market.restart();
+  await dialog.getByRole('button', { name: '删除' }).click();
+  await says(page, '还没有已纳管的应用');
+  assert.equal(await page.locator('.app-preview').count(), 0);
+  assert.deepEqual((await market.get(`${M}/versions?appId=pump-card`)).body.versions, []);
+
+  await gateway.kill();
+  await button(page, '刷新').click();
+  await says(page, '网关不可达');
+});
+
+test('whoever submits an app signs in first, and is told which right is missing', async (t) => {
+  const { market, client } = await startPublishing(t);
+  const { gateway, page: address } = await client();
+  await gateway.send('POST', '/apps/from-template', { template: 'pump-card', name: 'pump' });
+  await gateway.send('POST', '/apps/pump/adopt', { version: '0.0.1', appId: 'pump', name: '水泵' });
+  const { user } = await market.person('li@example.com');
+
+  const page = await openPage(t, address('shell.html?view=apps'));
+  const apps = page.frameLocator('#frame');
+  const submit = apps.getByRole('button', { name: '提交发布申请' });
+  await apps.getByText('账号：未登录').waitFor();
+  await submit.click();
+  await page.getByLabel('邮箱或账号').fill('li@example.com');
+  await page.getByLabel('密码', { exact: true }).fill(PASSWORD);
+  await button(page, '登录').click();
+  await apps.getByText('li@example.com · 发布未同步').waitFor();
+  await submit.click();
+  await apps.getByRole('heading', { name: '无法同步发布会话' }).waitFor();
+  await apps.getByRole('button', { name: '关闭', exact: true }).last().click();
+
+  await setServices(market.dataRoot, user.id, { services: { market: 'developer' } });
+  await apps.getByRole('button', { name: '重新同步' }).click();
+  await apps.getByText('li@example.com · 开发者 · 已同步').waitFor();
+  await submit.dblclick();
+  await apps.getByLabel('更新说明').waitFor();
+  assert.equal(await apps.getByRole('dialog').count(), 1);
 });

@@ -1,4 +1,4 @@
-import { failureText, latest } from '#kit';
+import { latest } from '#kit';
 import { appStatus, appUpdates, loadApps as askForApps } from '../data/apps.ts';
 import { isShown, show, sift } from './filters.ts';
 import { type AppStatus, appNamed, changed, page } from './state.ts';
@@ -17,15 +17,20 @@ export async function loadApps(): Promise<void> {
   const signal = newestList();
   const reply = await askForApps(signal);
   if (signal.aborted) return;
-  page.fault = reply.ok && reply.data ? '' : failureText(reply, '读取应用失败', '网关不可达，稍后再试');
+  const away = page.inBrowser ? 'Web 版不提供本机应用工作区' : '网关不可达';
+  page.fault = reply.ok && reply.data ? '' : away;
   if (reply.ok && reply.data) {
     const { workspace, apps } = reply.data;
     const found = sift(reply.data, { examples: isShown('examples'), history: isShown('history') });
     Object.assign(page, { workspace, all: apps, ...found, loaded: true });
-    // A silent market needs longer than the time between two looks.
-    if (!asking) void refreshStatuses();
+    void refreshStatuses();
   }
   changed();
+}
+
+/** The same from time to time. A silent market may need longer than that, and is not asked again meanwhile. */
+export function keepUp(): void {
+  if (!document.hidden && !asking) void loadApps();
 }
 
 /** Reads the list after work on an app. Whoever did it wants to see the app, even if that passes for an example. */

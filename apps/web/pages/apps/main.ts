@@ -4,7 +4,7 @@ import { mount, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { findGateway } from '../data/gateway.ts';
 import { type Filter, isShown, show } from './filters.ts';
-import { loadApps, loadUpdates } from './list.ts';
+import { keepUp, loadApps, loadUpdates } from './list.ts';
 import { accountLine, loadAccount, loadSession } from './publish/session.ts';
 import { retrySession } from './publish/submission.ts';
 import { changed, onChange, page } from './state.ts';
@@ -19,9 +19,10 @@ void start();
 async function start(): Promise<void> {
   const { base, mode } = await window.davudovEnv.detect();
   findGateway(() => base);
+  page.inBrowser = mode === 'web';
   const drawings = [mount($('account'), accountBar), mount($('apps'), zones)];
   onChange(() => {
-    $('count').textContent = countText(mode);
+    $('count').textContent = countText();
     $('workspace').textContent = `工作区：${page.workspace || '—'}\\apps`;
     for (const [id, filter] of Object.entries(FILTERS)) $<HTMLInputElement>(id).checked = isShown(filter);
     for (const redraw of drawings) redraw();
@@ -35,7 +36,7 @@ async function start(): Promise<void> {
     });
   }
   $('reload').addEventListener('click', whileBusy(reload));
-  setInterval(() => document.hidden || loadApps(), PERIOD_MS);
+  setInterval(keepUp, PERIOD_MS);
   await Promise.all([Promise.all([loadAccount(), loadSession()]), loadTemplates(), loadWithUpdates()]);
 }
 
@@ -49,9 +50,8 @@ function reload(): Promise<unknown> {
   return Promise.all([loadAccount().then(loadSession), loadTemplates(), loadWithUpdates()]);
 }
 
-function countText(mode: 'web' | 'desktop'): string {
-  if (page.fault) return mode === 'web' ? 'Web 版不提供本机应用工作区' : '网关不可达';
-  if (!page.loaded) return '加载中…';
+function countText(): string {
+  if (page.fault || !page.loaded) return page.fault || '加载中…';
   const { examples, history } = page.hidden;
   const hidden = [examples && `${examples} 个模板示例`, history && `${history} 个历史应用`].filter(Boolean);
   return `${page.apps.length} 个应用${hidden.length ? `（已隐藏 ${hidden.join('、')}）` : ''}`;

@@ -5,6 +5,8 @@ export type AppStatus = Pick<AppStatusView, 'state'> & Partial<AppStatusView>;
 
 /** What the page knows of the user's apps. An app is known by the name of its folder. */
 export const page = {
+  /** Run by the web client, which has no workspace. */
+  inBrowser: false,
   workspace: '',
   /** Every app of the workspace, the one changed last first. */
   all: [] as AppListItem[],

@@ -20,7 +20,7 @@ export function startTemplates(): void {
 
 export async function loadTemplates(): Promise<void> {
   const { data } = await appTemplates();
-  templates.all = data?.templates ?? [];
+  templates.all = data?.templates ?? templates.all ?? [];
   redraw();
 }
 
