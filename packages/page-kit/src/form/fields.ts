@@ -71,7 +71,8 @@ export function readField(form: HTMLFormElement, { name, kind, control }: Field)
   if (control) return control.value;
   const box = boxOf(form, name)!;
   if (kind === 'tick') return (box as HTMLInputElement).checked;
-  if (kind === 'number') return box.value === '' ? null : Number(box.value);
+  if (kind === 'number' && box.value === '') return box.validity.badInput ? Number.NaN : null; // `1e` reads as empty
+  if (kind === 'number') return Number(box.value);
   return kind === 'password' ? box.value : box.value.trim();
 }
 
@@ -88,6 +89,7 @@ export function focusField(form: HTMLFormElement, { name, control }: Field): voi
 
 /** What is wrong with a field before anybody else is asked; empty when nothing is. */
 export function faultOf({ required, check, control }: Field, value: unknown): string {
+  if (Number.isNaN(value)) return '请填写数字';
   if (required && (value === '' || value === null || value === false)) return required;
   return check && !control ? check(String(value ?? '')) : '';
 }

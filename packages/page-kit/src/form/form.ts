@@ -21,6 +21,8 @@ export interface FormOptions<Fields extends readonly Field[]> {
   fields: Fields;
   /** The button, or several of which each sends the form in its own way; the first is the main one. */
   submit: string | readonly SubmitButton[];
+  /** Whether there is enough to send; asked at every change, and the buttons are off until then. */
+  ready?: (values: Values<Fields>) => boolean;
   /** What is wrong with the values together; empty when nothing is. */
   check?: (values: Values<Fields>, button: string) => string;
   /** Gets the form too, to say how far it has come or to empty a field. */
@@ -87,7 +89,7 @@ export function form<const Fields extends readonly Field[]>(options: FormOptions
   const shown: Form<Fields> = {
     element,
     get values() {
-      return Object.fromEntries(fields.map((field) => [field.name, readField(element, field)])) as Values<Fields>;
+      return valuesIn(element, fields);
     },
     set(values) {
       for (const field of fields) {
@@ -117,6 +119,10 @@ export function form<const Fields extends readonly Field[]>(options: FormOptions
     if (event.key === 'Enter' && line && state.buttons.length > 1) event.preventDefault();
   });
   return shown;
+}
+
+function valuesIn<Fields extends readonly Field[]>(element: HTMLFormElement, fields: Fields): Values<Fields> {
+  return Object.fromEntries(fields.map((field) => [field.name, readField(element, field)])) as Values<Fields>;
 }
 
 async function send<Fields extends readonly Field[]>(
@@ -169,9 +175,11 @@ async function refusalOf(act: () => Promise<Outcome> | Outcome): Promise<{ text:
 
 function formView<Fields extends readonly Field[]>(
   element: HTMLFormElement,
-  { fields, note, back }: FormOptions<Fields>,
+  { fields, note, back, ready }: FormOptions<Fields>,
   { prefix, buttons, faults, message, sending }: State,
 ): TemplateResult {
+  const isDrawn = element.childElementCount > 0;
+  const off = ready ? !(isDrawn && ready(valuesIn(element, fields))) : false;
   return html`
     ${fields.map((field) => {
       const typed = boxOf(element, field.name)?.value ?? String(field.value ?? '');
@@ -184,7 +192,7 @@ function formView<Fields extends readonly Field[]>(
       ${buttons.map(
         ({ id, label, danger }, index) => html`
           <button value=${id} class="${index ? '' : 'primary'} ${danger ? 'danger' : ''}" aria-busy=${sending === id}
-            aria-disabled=${sending !== null}>${label}</button>`,
+            aria-disabled=${sending !== null} ?disabled=${off}>${label}</button>`,
       )}
     </div>
   `;

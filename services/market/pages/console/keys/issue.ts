@@ -1,0 +1,73 @@
+import type { AdminAppRow } from '#contracts/market-admin';
+import { type Field, formDialog, toast } from '#kit';
+import { ask, errText } from '../session.ts';
+import { scopeRows, scopesIn, wordsIn } from './scope-rows.ts';
+import { showSecret } from './secret.ts';
+
+interface Wanted {
+  /** The app that the key is for; whoever leaves it out lets the operator choose among `apps`. */
+  appId?: string;
+  apps?: readonly AdminAppRow[];
+}
+
+/** Issues a key and shows it, this once. */
+export async function issueKey({ appId = '', apps = [] }: Wanted): Promise<boolean> {
+  let issued: { keyId: string; plaintextKey: string } | undefined;
+  const sent = await formDialog({
+    title: '签发新 KEY',
+    subtitle: appId || '全工程',
+    wide: true,
+    fields: [
+      appField(appId, apps),
+      {
+        name: 'kind',
+        label: '类型',
+        kind: 'choice',
+        options: [
+          { value: 'app', label: '应用 KEY（绑 appId）' },
+          { value: 'system', label: '系统 KEY（工程级）' },
+        ],
+      },
+      { name: 'label', label: '名称', placeholder: '如 交付版-只读' },
+      { name: 'ttlDays', label: '有效天数', kind: 'number', min: 1, max: 3650, placeholder: '留空=长期' },
+      { name: 'scopes', label: '数据范围', control: scopeRows(), wide: true },
+      {
+        name: 'apiScopes',
+        label: '接口白名单（可选，逗号 / 空格分隔）',
+        placeholder: '如 /data/v1/capabilities/*',
+        wide: true,
+      },
+    ],
+    submit: '签发',
+    busy: '签发中…',
+    check({ scopes }) {
+      const found = scopesIn(scopes);
+      return typeof found === 'string' ? found : '';
+    },
+    async send({ scopes, apiScopes, ttlDays, ...terms }) {
+      const paths = wordsIn(apiScopes);
+      const body = {
+        ...terms,
+        dataScopes: scopesIn(scopes),
+        ...(ttlDays !== null && { ttlDays }),
+        ...(paths.length > 0 && { apiScopes: paths }),
+      };
+      const reply = await ask<{ keyId: string; plaintextKey: string }>('app-keys', { body });
+      if (!reply.ok) return errText(reply);
+      issued = reply.data;
+    },
+  });
+  if (!sent || !issued) return false;
+  const { keyId, plaintextKey } = issued;
+  toast(`已签发 ${keyId}`, 'ok');
+  const note = '明文只显示这一次，请立即交给应用 / 开发者；关闭后可在列表中点「查看」再次解密。';
+  showSecret(keyId, plaintextKey, '新 KEY 已签发', note);
+  return true;
+}
+
+function appField(appId: string, apps: readonly AdminAppRow[]) {
+  const field = { name: 'appId', label: '应用', required: '请选择应用' } as const;
+  if (appId) return { ...field, value: appId, disabled: true } satisfies Field;
+  const options = apps.map((app) => ({ value: app.appId, label: `${app.name}（${app.appId}）` }));
+  return { ...field, kind: 'choice', options } as const satisfies Field;
+}

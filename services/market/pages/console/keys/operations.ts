@@ -1,0 +1,75 @@
+import { html, nothing } from 'lit';
+import { dayAndTime, dialog, facts, formDialog, toast } from '#kit';
+import { ask, errText } from '../session.ts';
+import { scopeText } from '../words/data.ts';
+import { keyKindLabel } from '../words/labels.ts';
+import { keyStatusPill } from '../words/pills.ts';
+import type { AppKeyRecord } from './records.ts';
+import { showSecret } from './secret.ts';
+
+export { issueKey } from './issue.ts';
+export { approveKeyRequest, rejectKeyRequest } from './requests.ts';
+
+const keyPath = (keyId: string, step: string) => `app-keys/${encodeURIComponent(keyId)}/${step}`;
+
+/** Shows a key that the market keeps once more. */
+export async function revealKey(keyId: string): Promise<void> {
+  const reply = await ask<{ key: string }>(keyPath(keyId, 'reveal'));
+  if (!reply.ok) return toast(`查看失败：${errText(reply)}`, 'bad');
+  toast('已显示明文（仅本次，请勿截图 / 外传）', 'warn');
+  const note = '明文仅本次显示；关闭后如需再次查看，请重新点「查看」。';
+  showSecret(keyId, reply.data.key, '应用 KEY 明文', note);
+}
+
+/** What is known of a key, but for the key itself. */
+export function showKey(key: AppKeyRecord): void {
+  const { keyId, appId, kind, label, revokeReason, dataScopes, apiScopes, createdAt, createdBy, expiresAt } = key;
+  dialog({
+    title: 'KEY 详情',
+    subtitle: keyId,
+    content: () =>
+      facts([
+        ['keyId', html`<code>${keyId}</code>`],
+        ['应用', appId],
+        ['类型', `${keyKindLabel(kind)}${label ? ` · ${label}` : ''}`],
+        ['状态', html`${keyStatusPill(key)}${revokeReason ? html`<div class="hint">${revokeReason}</div>` : nothing}`],
+        ['数据范围', scopeText(dataScopes)],
+        ['接口白名单', apiScopes?.join('、')],
+        ['创建', dayAndTime(createdAt)],
+        ['创建人', createdBy],
+        ['到期', expiresAt ? dayAndTime(expiresAt) : '长期'],
+        ['吊销时间', dayAndTime(key.revokedAt)],
+        ['来源', key.vaulted ? '市场 KEY 库（密文）' : '数据服务（明文不在市场库）'],
+      ]),
+  });
+}
+
+/** Ends a key for good. */
+export async function revokeKey(keyId: string): Promise<boolean> {
+  const revoked = await formDialog({
+    title: '吊销应用 KEY',
+    subtitle: keyId,
+    fields: [
+      {
+        name: 'reason',
+        label: '吊销原因（必填）',
+        kind: 'area',
+        placeholder: '例如：KEY 泄露 / 应用下线 / 例行轮换',
+        required: '请填写吊销原因',
+        wide: true,
+      },
+      { name: 'known', label: '我已知晓：吊销后不可恢复，需要重新签发。', kind: 'tick', wide: true },
+    ],
+    note: () =>
+      html`<p class="notice warn">吊销后该应用的所有 token 立即失效，且不可恢复；本操作会写入数据服务台账。</p>`,
+    ready: ({ known }) => known,
+    submit: [{ id: 'revoke', label: '确认吊销', danger: true }],
+    busy: '吊销中…',
+    async send({ reason }) {
+      const reply = await ask(keyPath(keyId, 'revoke'), { body: { reason } });
+      return reply.ok ? undefined : errText(reply);
+    },
+  });
+  if (revoked) toast('已吊销，应用 token 已失效', 'ok');
+  return revoked !== null;
+}

@@ -1,0 +1,54 @@
+import type { AppKeyRequest } from '#contracts/app-keys';
+import { confirm, formDialog, type Reply, toast } from '#kit';
+import { tellOutcome } from '../outcome.ts';
+import { ask, errText } from '../session.ts';
+import { scopeText } from '../words/data.ts';
+
+const requestPath = ({ id }: AppKeyRequest, decision: string) =>
+  `app-key-requests/${encodeURIComponent(id)}/${decision}`;
+
+/** Gives an app the data that its developer has asked for, and a key to it. */
+export async function approveKeyRequest(request: AppKeyRequest): Promise<boolean> {
+  const { dataScopes, days } = request;
+  const terms = `${scopeText(dataScopes)}；期限 ${days || 365} 天`;
+  const sure = await confirm({
+    title: '确认通过数据授权申请',
+    text: `通过后将签发应用 KEY 并写入授权台账：${terms}。此操作会写入审计。`,
+    action: '通过并签发',
+  });
+  if (!sure) return false;
+  const reply = await ask<{ keyId?: string }>(requestPath(request, 'approve'), { method: 'POST', timeoutMs: 60_000 });
+  return tellOutcome(reply, `已通过并签发 ${reply.data?.keyId ?? ''}`, '批准失败');
+}
+
+export function rejectKeyRequest(request: AppKeyRequest): Promise<boolean> {
+  return rejectWithReason({
+    title: '驳回数据授权申请',
+    label: '驳回原因（必填，会展示给开发者）',
+    hint: `应用 ${request.appId} · 范围：${scopeText(request.dataScopes)}`,
+    done: '已驳回数据授权申请',
+    send: (reason) => ask(requestPath(request, 'reject'), { body: { reason } }),
+  });
+}
+
+interface Rejection extends Record<'title' | 'label' | 'hint' | 'done', string> {
+  send: (reason: string) => Promise<Reply<unknown>>;
+}
+
+/** Asks why, and stays open with what was written when the service refuses. True once it was asked. */
+export async function rejectWithReason({ title, label, hint, done, send }: Rejection): Promise<boolean> {
+  let asked = false;
+  const sent = await formDialog({
+    title,
+    fields: [{ name: 'reason', label, hint, kind: 'area', required: '不能为空', wide: true }],
+    submit: [{ id: 'reject', label: '驳回', danger: true }],
+    failed: '驳回失败',
+    async send({ reason }) {
+      asked = true;
+      const reply = await send(reason);
+      return reply.ok ? undefined : errText(reply);
+    },
+  });
+  if (sent) toast(done, 'ok');
+  return asked;
+}
