@@ -162,11 +162,19 @@ test('an operator sees to alerts, and to hosts that are away', async (t) => {
     ENV_HOSTS: JSON.stringify(hosts),
     ENV_QUOTA: '{"vms":1}',
     ENV_ALERT_WEBHOOK: hook.url,
+    ENV_AGENT_TOKEN: 'agent',
   });
   await service.create();
   const page = await openConsole(t, service, '#/hosts');
   await says(page, '共 2 台 · 在线 1 · 离线 1');
   await page.getByRole('row', { name: /station-2 二号站 .* 离线 0\/2C · 0\/1024MB · 0\/20GB 0\/2 台$/ }).waitFor();
+  const report = { hostId: 'station-2', version: '0.1.0' };
+  await service.send('POST', '/env/agent/heartbeat', report, { 'x-agent-token': 'agent' });
+  await button(page, '刷新').click();
+  await says(page, /^Agent 0\.1\.0 · 最近心跳 /);
+  await page.setViewportSize({ width: 900, height: 800 });
+  const frame = page.getByRole('table').locator('..');
+  assert.ok(await frame.evaluate((box) => box.scrollWidth <= box.clientWidth), 'all columns can be seen');
 
   await go(page, '告警');
   await says(page, '当前无告警。');

@@ -29,7 +29,7 @@ export function hosts(redraw: () => void): View {
         value: ({ executable }) => (executable ? '可执行' : '只读'),
         cell: ({ executable }) => (executable ? statusTag('ok', '可执行') : statusTag('plain', '只读')),
       },
-      { title: '状态 · Agent', value: ({ online }) => (online ? '在线' : '离线'), cell: presence },
+      { title: '状态 · Agent', value: ({ online }) => (online ? '在线' : '离线'), cell: presence, class: 'presence' },
       { title: '规格与用量', cell: (host) => twoLines(shareText(host), noteText(host)), class: 'long' },
     ],
     empty: '无宿主。检查 ENV_HOSTS_FILE 或服务端配置。',
