@@ -32,3 +32,16 @@ test('the members of a team stand in columns, whatever is known of each', async 
   const ends = await states.evaluateAll((all) => all.map((state) => state.getBoundingClientRect().right));
   assert.ok(ends.length === 2 && ends[0] === ends[1], `${ends}`);
 });
+
+test('a conversation that takes its time to arrive says so', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('help.html'));
+  const held = Promise.withResolvers<void>();
+  await page.route('**/sessions/session-12345678', (route) => held.promise.then(() => route.continue()));
+  await page.goto(client.page('chat.html?session=session-12345678'));
+  const waiting = page.getByText('正在读取对话…');
+  await waiting.waitFor();
+  held.resolve();
+  await page.locator('#msgs > .msg').waitFor();
+  assert.equal(await waiting.count(), 0);
+});

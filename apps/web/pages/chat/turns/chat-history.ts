@@ -1,5 +1,6 @@
+import { render } from 'lit';
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
-import { failureText } from '#kit';
+import { failureText, pageState } from '#kit';
 import { sessionHistory } from '../../data/sessions.ts';
 import { historyState, S, setSession } from '../chat-state.ts';
 import { showUsage } from '../composer/chat-usage.ts';
@@ -37,6 +38,7 @@ export async function switchSession(id: string): Promise<void> {
   syncPlanComposer(id);
   clearMessages();
   announce('session-changed', { sessionId: id });
+  const waiting = showWaiting();
   try {
     const source = await renderHistory(id);
     const cached = readCache(id);
@@ -47,7 +49,16 @@ export async function switchSession(id: string): Promise<void> {
   } catch (fault) {
     console.warn('[davudov] 历史回放失败：', fault);
     addMsg('bot', `已切到会话 ${id.slice(-6)}。历史回放失败，但可以继续提问。`);
+  } finally {
+    waiting.remove();
   }
+}
+
+function showWaiting(): HTMLElement {
+  const waiting = document.createElement('div');
+  render(pageState({ state: 'loading', text: '正在读取对话…' }), waiting);
+  $('msgs')?.append(waiting);
+  return waiting;
 }
 
 function clearMessages(): void {
