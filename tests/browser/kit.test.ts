@@ -177,7 +177,11 @@ test('a question from before the log-in signs nobody out', async (t) => {
 test('a form sends once, and says what is wrong where it is wrong', async (t) => {
   const { service, page } = await openConsole(t, '#/releases');
   const upload = page.getByRole('button', { name: '上传', exact: true });
+  const days = page.getByLabel('有效期（天）');
+  await days.pressSequentially('1e');
   await upload.click();
+  await page.getByText('请填写数字').waitFor();
+  await days.fill('');
   await page.getByText('先选制品文件').waitFor();
   await page.getByText('版本号必须是 X.Y.Z-dev.N').waitFor();
   const file = { name: '泵房卡片.vapp', mimeType: '', buffer: Buffer.alloc(300_000) };

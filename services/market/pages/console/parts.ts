@@ -16,8 +16,14 @@ export interface Loaded<T> {
  * What a view shows and where that comes from.
  *
  *     const people = loaded('加载使用者…', (signal) => ask<{ users: PublicUser[] }>('users', { signal }));
+ *
+ * What doesn't stand in a view or its drawer says how it is drawn again.
  */
-export function loaded<T>(text: string, from: (signal: AbortSignal) => Promise<Reply<T>>): Loaded<T> {
+export function loaded<T>(
+  text: string,
+  from: (signal: AbortSignal) => Promise<Reply<T>>,
+  redraw = () => page.redraw(),
+): Loaded<T> {
   const newest = latest();
   let value: T | null = null;
   let failed: Reply<T> | null = null;
@@ -27,7 +33,7 @@ export function loaded<T>(text: string, from: (signal: AbortSignal) => Promise<R
     if (signal.aborted) return;
     failed = reply.ok ? null : reply;
     if (reply.ok) value = reply.data;
-    page.redraw();
+    redraw();
   };
   return {
     get value() {

@@ -1,0 +1,79 @@
+import { html, nothing, type TemplateResult } from 'lit';
+import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
+import { dayAndTime, facts, mount, statusTag, toast, whileBusy } from '#kit';
+import { card, loaded } from '../parts.ts';
+import { ask, errText } from '../session.ts';
+import type { Submission } from './desk.ts';
+
+/** Where a version under review runs. */
+interface StagingEnvironment {
+  ok: boolean;
+  envId: string | null;
+  version: string | null;
+  status: string | null;
+  error: string | null;
+  consoleUrl: string;
+  cleanedAt: string | null;
+  cleanupError: string | null;
+}
+
+const NONE: Record<string, string> = {
+  env_not_configured: '本实例未配置环境管理（MARKET_ENV_BASE），送审不会阻塞。',
+  no_review_env: '还没有审核环境（打开或重建后创建）。',
+};
+
+/** The place in which reviewers try a version out. */
+export function stagingCard({ appId, version }: Submission): HTMLElement {
+  const element = document.createElement('div');
+  const path = `apps/${encodeURIComponent(appId)}/review-env`;
+  const found = loaded(
+    '读取审核环境…',
+    (signal) => ask<StagingEnvironment>(path, { signal }),
+    () => redraw(),
+  );
+  const rebuild = async () => {
+    // It is taken down, made and filled anew, each of which may take its time.
+    const timeoutMs = 3 * ENVIRONMENT_WORK_MS.page;
+    const reply = await ask<StagingEnvironment>(`${path}/rebuild`, { method: 'POST', timeoutMs });
+    if (reply.ok && reply.data.ok) toast('审核环境已重建并部署当前送审版本', 'ok');
+    else toast(`重建审核环境失败：${reply.ok ? reply.data.error || '未知原因' : errText(reply)}`, 'bad');
+    await found.load();
+  };
+  const redraw = mount(element, () =>
+    card({
+      title: '审核环境',
+      hint: '审核员看到的就是这一版包跑起来的环境',
+      content: found.shown((environment) => stagingView(environment, version, rebuild)),
+    }),
+  );
+  void found.load();
+  return element;
+}
+
+function stagingView(environment: StagingEnvironment, version: string, rebuild: () => Promise<void>): TemplateResult {
+  const { envId, error, cleanedAt, cleanupError, consoleUrl } = environment;
+  const again = html`<button type="button" class="small rebuild" @click=${whileBusy(rebuild)}>重建</button>`;
+  if (!envId) {
+    const why = NONE[error ?? ''] ?? `没有审核环境：${error || '未知原因'}`;
+    return html`<p class="row"><span class="grow">${why}</span>${again}</p>`;
+  }
+  const cleaned = cleanedAt ? html` 已回收 ${dayAndTime(cleanedAt)}` : nothing;
+  return html`
+    ${facts([
+      ['环境 ID', html`<code>${envId}</code>`],
+      ['版本', `v${environment.version || version}`],
+      ['运行状态', html`${stateTag(environment)}${cleaned}`],
+      ...(cleanupError ? [['回收失败', cleanupError] as const] : []),
+    ])}
+    <p class="row links">
+      <a class="button small" href=${consoleUrl || '/env/admin/#/env'} target="_blank" rel="noopener">打开环境控制台</a>
+      ${again}
+    </p>`;
+}
+
+const STATES: Record<string, string> = { running: '运行中', stopped: '已停止' };
+
+function stateTag({ ok, status, error }: StagingEnvironment): TemplateResult {
+  if (!ok) return statusTag('bad', `部署未成功：${error || '未知原因'}`);
+  return statusTag(status === 'running' ? 'ok' : 'info', status ? (STATES[status] ?? status) : '已创建');
+}
