@@ -80,7 +80,7 @@ test('a simulated network is looked through: its systems, gaps and stations', as
 
   await tab(page, '总览');
   await page.locator('.bars button').first().click();
-  await page.locator('tr.found').waitFor();
+  await page.getByRole('tabpanel', { name: '系统与设备' }).waitFor();
   const search = page.getByLabel('搜索车站、线路或系统');
   await search.fill('没有这个站');
   await search.press('Enter');
@@ -95,6 +95,10 @@ test('a simulated network is looked through: its systems, gaps and stations', as
   await page.goto(address('catalog.html?tab=matrix&demo=cell'));
   await says(page, '65,061 台设备');
   await drawer.getByText('未接入（置灰）').waitFor();
+  await page.evaluate(() => {
+    location.hash = 'grant';
+  });
+  await page.getByRole('dialog', { name: '数据申请' }).getByText('（无应用）').waitFor({ state: 'attached' });
 });
 
 test('a connector counts as healthy when its upstream answers', async (t) => {
@@ -172,7 +176,7 @@ test('data are asked for on behalf of an app, approved, and then stand among the
   await page.keyboard.press('Escape'); // what was filled in is not thrown away
   await send.dblclick();
   await drawer.getByText('已提交 2 条数据申请').waitFor();
-  assert.equal(await drawer.getByText('审批中').count(), 2);
+  await until('both requests to be listed', async () => (await drawer.getByText('审批中').count()) === 2);
   assert.equal(await drawer.getByLabel('运行状态').isChecked(), false);
   const [file] = await Promise.all([
     page.waitForEvent('download'),
@@ -182,7 +186,8 @@ test('data are asked for on behalf of an app, approved, and then stand among the
   const { category } = await approveLast();
   assert.equal(category, 'fault');
 
-  await drawer.getByRole('button', { name: '关闭' }).click();
+  await page.mouse.click(300, 400); // beside the drawer
+  await drawer.waitFor({ state: 'hidden' });
   await framed.getByRole('button', { name: '← 返回我的数据' }).click();
   await framed.getByRole('heading', { name: '申请数据资产' }).waitFor();
   await framed.getByRole('tab', { name: '已授权资产' }).click();
