@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { codeRoot } from '#common';
 import { closeChatStore, openChatStore } from '../../services/mock/src/store/index.ts';
 import { modelScript } from '../doubles/model.ts';
 import { freePort, until } from '../support.ts';
@@ -217,7 +215,7 @@ test('every view has its address, its place in the navigation and a word when it
   const page = await openFrame(t, client);
   await page.route('**/cap.html*', (route) => route.fulfill({ status: 404, contentType: 'text/plain', body: '404' }));
   await tell(page, { type: 'davudov:goto', view: 'cap' });
-  await page.getByText('「能力调测」这个页面还没有开放').waitFor();
+  await page.getByText('页面现在打不开，稍后再试。').waitFor();
   assert.equal(await page.locator('#toolbar').isVisible(), false);
   await page.getByText('返回新工作').click();
   await page.frameLocator('#frame').locator('#input').waitFor();
@@ -234,20 +232,6 @@ test('every view has its address, its place in the navigation and a word when it
   await page.keyboard.type('sett');
   await page.keyboard.press('Enter');
   await framed(page, 'settings.html?embed=1');
-});
-
-test('the user guide tells of the pages that are there', async (t) => {
-  const client = await startClient(t);
-  const page = await openPage(t, client.page('help.html'));
-  await page.waitForLoadState('networkidle');
-  const sections = await page
-    .locator('[data-page]')
-    .evaluateAll((all) => all.map((section) => [section.getAttribute('data-page')!, section.textContent]));
-  assert.ok(sections.length > 0);
-  for (const [name, text] of sections) {
-    const there = fs.existsSync(path.join(codeRoot, 'apps/web/public', name!));
-    assert.equal(text!.includes('还没有开放'), !there, name);
-  }
 });
 
 test('menus and the palette give the focus back to what the user was writing', async (t) => {

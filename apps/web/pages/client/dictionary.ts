@@ -196,7 +196,6 @@ export const DICT: ReadonlyMap<string, string> = new Map([
     '. You can sign in with this account once an administrator has approved it.',
   ],
   ['应用市场现在连不上，稍后再试。', 'The app market does not answer. Try again later.'],
-  ['这个页面还没有开放，会随以后的版本提供。', ' is not open yet; a later version brings it.'],
   ['页面现在打不开，稍后再试。', 'The page cannot be opened now. Try again later.'],
   ['返回新工作', 'Back to new work'],
 

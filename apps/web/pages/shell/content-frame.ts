@@ -1,5 +1,4 @@
-import { $, quoted, t } from '../client/index.ts';
-import { isView, VIEWS } from './views.ts';
+import { $, t } from '../client/index.ts';
 
 interface FrameHooks {
   /** Gets each page that can be reached, to hear its keys. */
@@ -56,15 +55,12 @@ function documentOf(frame: HTMLIFrameElement): Document | null {
   }
 }
 
-/** A page that is not there yet, or a service that is not set up, answers with bare text: say it in the client's own way. */
+/** A service that is not set up, or a fault, answers with bare text: say it in the client's own way. */
 function faultOf(page: Document | null): string {
   if (shown === 'market') {
     if (!page || page.contentType === 'text/html') return '';
     const unset = page.body?.textContent?.includes('bad upstream url');
     return t(unset ? '还没有设置应用市场的地址。可以在「设置」里填写。' : '应用市场现在连不上，稍后再试。');
   }
-  if (!page) return t('页面现在打不开，稍后再试。');
-  if (page.contentType === 'text/html') return '';
-  const title = isView(shown) ? t(VIEWS[shown].title) : '';
-  return `${title && quoted(title)}${t('这个页面还没有开放，会随以后的版本提供。')}`;
+  return page?.contentType === 'text/html' ? '' : t('页面现在打不开，稍后再试。');
 }
