@@ -5,7 +5,7 @@ import { $ } from '../client/index.ts';
 import { findGateway } from '../data/gateway.ts';
 import { type Filter, isShown, show } from './filters.ts';
 import { keepUp, loadApps, loadUpdates } from './list.ts';
-import { accountLine, loadAccount, loadSession } from './publish/session.ts';
+import { accountLine, loadAccount, loadPublisher, loadSession } from './publish/session.ts';
 import { retrySession } from './publish/submission.ts';
 import { changed, onChange, page } from './state.ts';
 import { loadTemplates, startTemplates } from './templates.ts';
@@ -37,7 +37,7 @@ async function start(): Promise<void> {
   }
   $('reload').addEventListener('click', whileBusy(reload));
   setInterval(keepUp, PERIOD_MS);
-  await Promise.all([Promise.all([loadAccount(), loadSession()]), loadTemplates(), loadWithUpdates()]);
+  await Promise.all([loadPublisher(), loadTemplates(), loadWithUpdates()]);
 }
 
 /** The list waits, so that its cards come with their marks. */

@@ -45,6 +45,12 @@ export async function loadSession(): Promise<void> {
   const { ok, data } = await publishSession();
   const known = ok && typeof data?.loggedIn === 'boolean';
   publisher.session = known ? { ...NO_SESSION, ...data, known } : NO_SESSION;
+  changed();
+}
+
+/** Both at once, and told together. */
+export async function loadPublisher(): Promise<void> {
+  await Promise.all([loadAccount(), loadSession()]);
   publisher.loaded = true;
   changed();
 }
