@@ -15,4 +15,6 @@ export function outliveFaults(name: string): void {
   for (const event of ['uncaughtException', 'unhandledRejection']) {
     process.on(event, (fault) => console.error(`[${name}] 未处理的异常：`, fault));
   }
+  // Once nobody reads the output, each line is a fault, and the line about it another one.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 }
