@@ -82,6 +82,7 @@ test('the dock keeps what the user chose and typed, and says when the gateway is
   const client = await startClient(t);
   await makeApp(client, 'one');
   const { page, dock, tab, button } = await openDock(t, client);
+  await dock.getByText('还没有接入的子系统').waitFor(); // no data service is set up
   await tab('应用').click();
   await tab('数据').click();
   await makeApp(client, 'two');

@@ -39,12 +39,16 @@ export function mentionInsertText(relPath: string): string {
   return relPath.trim() && `@${relPath.trim()} `;
 }
 
-/** The newest files whose name or path holds the query. */
+/** The newest files whose name or path holds the query. One that several turns have written is offered once. */
 export function filterMentions<Row extends Artifact>(list: Row[], query: string): Row[] {
   const wanted = query.trim().toLowerCase();
-  const matches = (row: Row) =>
-    row.relPath?.trim() && [mentionNameOf(row), row.relPath].some((text) => text.toLowerCase().includes(wanted));
-  return list.filter(matches).slice(0, MENTION_MAX);
+  const found = new Map<string, Row>();
+  for (const row of list) {
+    const place = row.relPath?.trim().toLowerCase();
+    if (!place || found.has(place)) continue;
+    if ([mentionNameOf(row).toLowerCase(), place].some((text) => text.includes(wanted))) found.set(place, row);
+  }
+  return [...found.values()].slice(0, MENTION_MAX);
 }
 
 export function mentionItems(list: Artifact[]): MentionItem[] {

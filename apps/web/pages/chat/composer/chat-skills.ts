@@ -134,7 +134,7 @@ function hintText(): string {
 function row({ id, title, summary }: SkillInfo, checked: boolean): unknown {
   return html`<label>
     <input type="checkbox" value=${id} .checked=${checked} @change=${chooseTicked} />
-    <span>${title} <span class="picker-note">${summary}</span></span>
+    <span>${title}<span class="picker-note" title=${summary}>${summary}</span></span>
   </label>`;
 }
 

@@ -43,9 +43,15 @@ test('commands are found by name, English word or sound, and say why they can’
   assert.equal(filterCommands('jihua', { planOn: true })[0]?.hint, '当前：开');
 });
 
-test('the newest files are offered by name or path; one without a path can’t be mentioned', () => {
+test('the newest files are offered by name or path, each once; one without a path can’t be mentioned', () => {
   const files = Array.from({ length: 20 }, (_, n) => ({ id: `a${n}`, relPath: `out/f${n}.md`, kind: 'CSV' }));
-  const rows = [{ id: 'x', name: '无路径', relPath: ' ' }, ...files];
+  const [newest, ...others] = files;
+  const rows = [
+    { id: 'x', name: '无路径', relPath: ' ' },
+    newest!,
+    { ...newest!, id: 'of an earlier turn' },
+    ...others,
+  ];
   assert.deepEqual(
     filterMentions(rows, '').map(({ id }) => id),
     files.slice(0, 12).map(({ id }) => id),

@@ -32,7 +32,8 @@ export async function openApplyDialog(): Promise<void> {
 export async function loadDsCatalog(): Promise<void> {
   const [systems, coverage] = await Promise.all([catalogSystems(), catalogCoverage()]);
   const { rows, available } = systems.data ?? {};
-  const isThere = systems.ok && available !== false;
+  const isUnset = systems.status === 400; // the page's server knows of no data service: nothing to try again
+  const isThere = isUnset || (systems.ok && available !== false);
   const share = sharesOf(coverage.ok ? coverage.data.columnStats : undefined);
   show(
     'dsCatalog',
