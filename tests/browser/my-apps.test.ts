@@ -121,6 +121,7 @@ test('an app goes from a template through its review to another client, and back
   await button(second, '回滚').click();
   await says(second, '已回滚到 0.0.0');
   await second.keyboard.press('Escape');
+  await second.frameLocator('iframe').getByRole('heading', { name: '旧' }).waitFor();
   await second.getByRole('article', { name: '旧站厅' }).waitFor();
 });
 
@@ -167,6 +168,10 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await page.getByRole('row', { name: /泵房联调 test 测试 已停止/ }).waitFor();
   await page.keyboard.press('Escape');
   assert.equal(await detail.evaluate((element) => element === element.ownerDocument.activeElement), true);
+
+  await gateway.send('POST', '/apps/card/adopt', { version: '0.0.2' });
+  await button(page, '刷新').click();
+  await card.getByRole('button', { name: '提交发布申请' }).waitFor();
 
   await market.kill();
   await card.getByRole('button', { name: '删除' }).click();

@@ -15,6 +15,12 @@ export function latestVersion({ market, local }: Partial<AppStatus>): MarketVers
   );
 }
 
+/** The user has adopted a version that the market has not seen: its state is that of the version before. */
+export function isNewToMarket({ market, local }: Partial<AppStatus>): boolean {
+  const adopted = local?.adopted?.version;
+  return Boolean(adopted && market?.versions.length) && !market!.versions.some(({ version }) => version === adopted);
+}
+
 /** What the reviewer wrote last. */
 export function reviewComment(status: Partial<AppStatus>): string {
   return textOf(latestVersion(status)?.reviews?.at(-1)?.comment);

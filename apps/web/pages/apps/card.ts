@@ -6,11 +6,11 @@ import { displayName } from '../cards/app-words.ts';
 import { renameDialog } from '../cards/rename-app.ts';
 import { leadTo } from '../client/index.ts';
 import { appAdoption } from '../data/publishing.ts';
-import { declaresScopes, reviewNote, submittedAt } from './card-facts.ts';
+import { declaresScopes, isNewToMarket, reviewNote, submittedAt } from './card-facts.ts';
 import { DELETABLE_STATES, openDelete } from './delete-dialog.ts';
 import { fmtTime } from './formats.ts';
 import { loadApps } from './list.ts';
-import { preview } from './preview.ts';
+import { preview, refreshPreview } from './preview.ts';
 import { publisher } from './publish/session.ts';
 import { openSubmit } from './publish/submission.ts';
 import { type AppStatus, page, stateOf } from './state.ts';
@@ -64,7 +64,7 @@ function returnedNote(name: string): TemplateResult {
 function updateMark(name: string): TemplateResult | typeof nothing {
   const update = page.updates.get(name);
   if (!update || update.offline || !update.updateAvailable) return nothing;
-  return html`<button type="button" class="small update" @click=${whileBusy(() => upgrade(name))}>
+  return html`<button type="button" class="small update" @click=${whileBusy(() => upgrade(name).then(() => refreshPreview(name)))}>
     可升级到 ${update.latestVersion} · 点击升级
   </button>`;
 }
@@ -107,9 +107,10 @@ const WAITING: Partial<Record<AppState, [label: string, tip: string]>> = {
 /** The next step. Where it is somebody else's, the button says so. */
 function mainAction(name: string, state: AppState): TemplateResult {
   const waiting = WAITING[state];
-  if (waiting)
+  const isNews = state !== 'submitted' && isNewToMarket(page.statuses.get(name) ?? {});
+  if (waiting && !isNews)
     return html`<button type="button" class="small main" disabled title=${waiting[1]}>${waiting[0]}</button>`;
-  if (state === 'returned') {
+  if (state === 'returned' && !isNews) {
     const tip = '退回后市场要求版本递增：回右栏纳管新版本再提交';
     return html`<a class="button small primary main" href="chat.html" title=${tip} @click=${leadTo('chat')}>回右栏纳管新版本</a>`;
   }

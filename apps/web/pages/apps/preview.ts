@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import { keyed } from 'lit/directives/keyed.js';
 import type { AppListItem } from '#contracts/apps';
 import { failureText, whileBusy } from '#kit';
 import { appFrame } from '../cards/app-frame.ts';
@@ -9,14 +10,14 @@ import { appNamed, changed, page } from './state.ts';
 import { rollback } from './upgrade.ts';
 
 /** What the panel says besides the app: the text of an app that no browser runs, and what became of a click. */
-const panel = { source: '', fault: '', message: '' };
+const panel = { source: '', fault: '', message: '', round: 0 };
 
 /** Shows an app beside the list, at work if a browser can run it. */
 export async function preview(name: string): Promise<void> {
   const app = appNamed(name) ?? (await loadApps()).data?.apps.find((one) => one.name === name);
   if (!app) return;
   page.current = app;
-  Object.assign(panel, { source: '', fault: '', message: '' });
+  Object.assign(panel, { source: '', fault: '', message: '', round: panel.round + 1 });
   changed();
   requestAnimationFrame(showPanel);
   if (!isSource(app)) return;
@@ -27,6 +28,11 @@ export async function preview(name: string): Promise<void> {
     status === 200 ? { source: text } : { fault: `源码读取失败（${status ? `HTTP ${status}` : '网关不可达'}）` },
   );
   changed();
+}
+
+/** The panel shows the version that is there now, if it shows this app. */
+export async function refreshPreview(name: string): Promise<void> {
+  if (page.current?.name === name) await preview(name);
 }
 
 /** In a narrow window the panel lies above the list, perhaps out of sight. */
@@ -45,8 +51,8 @@ export function closePreview(name = page.current?.name): void {
 const isSource = ({ entry }: AppListItem) => /\.ets$/i.test(entry ?? '');
 
 export function previewPanel(): TemplateResult | typeof nothing {
-  const app = page.current;
-  if (!app) return nothing;
+  if (!page.current) return nothing;
+  const app = appNamed(page.current.name) ?? page.current; // its key may have come since
   const { name, entry, manifest } = app;
   return html`<section class="card app-preview" aria-label="应用预览">
     <header>
@@ -57,7 +63,7 @@ export function previewPanel(): TemplateResult | typeof nothing {
       <button type="button" class="small" ?disabled=${!entry} @click=${() => openOutside(appFileUrl(name, entry!))}>新窗口打开</button>
       <button type="button" class="small" @click=${whileBusy(() => saveList(name))}>导出清单</button>
       <button type="button" class="small" @click=${whileBusy(() => pack(name))}>打包 .vapp</button>
-      <button type="button" class="small" @click=${whileBusy(() => rollback(name))}>回滚上一版</button>
+      <button type="button" class="small" @click=${whileBusy(() => rollback(name).then((done) => done && refreshPreview(name)))}>回滚上一版</button>
       <button type="button" class="small primary" @click=${whileBusy(() => openSubmit(name))}>提交发布</button>
     </div>
     <p class="hint" role="status">${panel.message}</p>
@@ -67,7 +73,7 @@ export function previewPanel(): TemplateResult | typeof nothing {
 
 function contentOf(app: AppListItem): unknown {
   if (!app.entry) return html`<p class="empty">这个应用没有可预览的入口文件（缺 index.html / Index.ets）。</p>`;
-  if (!isSource(app)) return appFrame(appFileUrl(app.name, app.entry), '应用预览');
+  if (!isSource(app)) return keyed(panel.round, appFrame(appFileUrl(app.name, app.entry), '应用预览'));
   return html`<p class="hint">ArkTS 源码（鸿蒙工程里编译；这里先看代码）</p>
     ${panel.fault ? html`<p class="notice bad" role="alert">${panel.fault}</p>` : html`<pre tabindex="0">${panel.source}</pre>`}`;
 }

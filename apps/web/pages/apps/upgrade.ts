@@ -12,13 +12,15 @@ export async function upgrade(name: string): Promise<void> {
   await loadWith(name);
 }
 
-export async function rollback(name: string): Promise<void> {
+/** False when the user has thought better of it. */
+export async function rollback(name: string): Promise<boolean> {
   const isWanted = await confirm({ title: '回滚上一版', text: '回滚到上一版？当前版本会被留档。', action: '回滚' });
-  if (!isWanted) return;
+  if (!isWanted) return false;
   const reply = await rollBackApp(name);
   const { data } = reply;
   say('回滚上一版', data?.ok ? `已回滚到 ${data.restoredVersion}` : `回滚失败：${reasonOf(reply)}`);
   await loadWith(name);
+  return true;
 }
 
 function reasonOf({ data, status, message }: Reply<{ ok: boolean; message?: string; reason?: string }>): string {
