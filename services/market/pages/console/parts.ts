@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import { live } from 'lit/directives/live.js';
 import { latest, pageState, type Reply, whileBusy } from '#kit';
 import { page } from './known.ts';
 import { errText } from './session.ts';
@@ -6,6 +7,8 @@ import { errText } from './session.ts';
 export interface Loaded<T> {
   /** Null until it came. */
   readonly value: T | null;
+  /** The last question came to nothing. */
+  readonly failed: boolean;
   /** Asks anew. What stands there stays until the answer comes; only the newest question is answered. */
   load(): Promise<void>;
   /** Draws the value, or that it is loading or could not be read. */
@@ -38,6 +41,9 @@ export function loaded<T>(
   return {
     get value() {
       return value;
+    },
+    get failed() {
+      return failed !== null;
     },
     load,
     shown(draw) {
@@ -76,6 +82,20 @@ export function card({ title, hint, tools, content }: Card): TemplateResult {
       <header><h2>${title}</h2><span class="hint grow">${hint ?? nothing}</span>${tools ?? nothing}</header>
       ${content}
     </section>`;
+}
+
+/** A choice above a list. What it is set to is offered, also when nothing there has it any more. */
+export function picker(
+  label: string,
+  options: readonly (readonly [value: string, text: string])[],
+  now: string,
+  pick: (value: string) => void,
+): TemplateResult {
+  const all = options.some(([value]) => value === now) ? options : [...options, [now, now] as const];
+  return html`
+    <select aria-label=${label} @change=${({ currentTarget }: Event) => pick((currentTarget as HTMLSelectElement).value)}>
+      ${all.map(([value, text]) => html`<option value=${value} .selected=${live(value === now)}>${text}</option>`)}
+    </select>`;
 }
 
 /** What happened, newest first. `code` gives the mark its colour, as for a pill. */

@@ -1,11 +1,60 @@
-import { pageState, type View } from '#kit';
-import { known } from '../known.ts';
+import { html } from 'lit';
+import type { AppKeyRequest } from '#contracts/app-keys';
+import type { DataRequest } from '#contracts/data-service';
+import { pageState, statTiles, type View } from '#kit';
+import { known, noteWaiting } from '../known.ts';
+import { head } from '../parts.ts';
+import { ask } from '../session.ts';
+import { dataRequestRows } from '../words/data.ts';
+import { appColumns, userColumns } from './columns.ts';
+import { requestQueue } from './queue.ts';
 
+/** The requests for data, of apps and of users, side by side. */
 export function dataApprovals(): View {
+  const load = async () => {
+    await Promise.all([forApps.load(), forUsers.load()]);
+    noteWaiting({ data: forApps.pending + forUsers.pending });
+  };
+  const forApps = requestQueue<AppKeyRequest>({
+    title: '应用级数据授权',
+    source: 'app-key-requests',
+    read: (signal) => ask('app-key-requests', { signal }),
+    rowsIn: ({ body }) => body.requests,
+    columns: appColumns(load),
+    empty: () =>
+      pageState({
+        state: 'empty',
+        text: '还没有应用级数据授权申请',
+        more: '开发者在「我的应用 → 详情 → KEY」提交后会出现在这里',
+      }),
+    note: '通过前会页内确认将签发的范围；驳回必须填原因（会展示给开发者）。批准后由数据服务签发应用 KEY。',
+  });
+  const forUsers = requestQueue<DataRequest>({
+    title: '用户级数据权限',
+    source: 'data-requests',
+    read: (signal) => ask('data-requests', { signal }),
+    rowsIn: dataRequestRows,
+    columns: userColumns(load),
+    empty: '还没有用户级数据权限申请',
+    note: '通过前会页内确认写入数据服务授权台账的子系统 / 数据类别；驳回必须填原因。',
+  });
   return {
     id: 'data',
     label: '数据审批',
     count: () => known.waiting.data,
-    draw: () => pageState({ state: 'empty', text: '数据审批' }),
+    enter: () => void load(),
+    draw() {
+      const [apps, users] = [forApps.pending, forUsers.pending];
+      const all = apps + users;
+      const line = `待审批 ${all} 条（应用级 ${apps} / 用户级 ${users}）· 通过前页内确认，驳回必须填原因`;
+      return html`
+        ${head('数据审批', line, load)}
+        ${statTiles([
+          { label: '待审批合计', value: all, note: '应用级 + 用户级', waits: all > 0 },
+          { label: '应用级待审批', value: apps, note: '通过后签发应用 KEY' },
+          { label: '用户级待审批', value: users, note: '通过后写数据服务授权台账' },
+        ])}
+        ${forApps.draw()} ${forUsers.draw()}`;
+    },
   };
 }

@@ -1,11 +1,175 @@
-import { pageState, type View } from '#kit';
-import { known } from '../known.ts';
+import { html, type TemplateResult } from 'lit';
+import { live } from 'lit/directives/live.js';
+import type { AdminAppRow } from '#contracts/market-admin';
+import { dataTable, dayAndTime, noteInAddress, orDash, pageState, type View, whileBusy } from '#kit';
+import { known, noteWaiting, page } from '../known.ts';
+import { head, loaded, picker } from '../parts.ts';
+import { ask } from '../session.ts';
+import { expiringSoon, keyFingerprint, keyStateOf, scopeText } from '../words/data.ts';
+import { KEY_KIND_LABEL, KEY_STATUS_LABEL, keyKindLabel } from '../words/labels.ts';
+import { keyStatusPill } from '../words/pills.ts';
+import { dayOf } from '../words/texts.ts';
+import { issueKey, revealKey, revokeKey, showKey } from './operations.ts';
+import type { AppKeyRecord } from './records.ts';
 
+const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
+
+/** What the list is narrowed down to; the address holds it. Empty means any; `expiring` is `1` or empty. */
+type KeyFilter = Record<(typeof NAMES)[number], string>;
+
+const filterIn = (query: URLSearchParams) =>
+  Object.fromEntries(NAMES.map((name) => [name, query.get(name) ?? ''])) as KeyFilter;
+
+interface Keys {
+  keys: AppKeyRecord[];
+  /** Without them keys go by the ids of their apps. */
+  apps: AdminAppRow[];
+}
+
+/** Every data key of the project, whether the market keeps it or the data service alone knows it. */
 export function keys(): View {
+  let filter = filterIn(new URLSearchParams());
+  const fingerprints = new Map<string, string>();
+  const found = loaded<Keys>('加载应用 KEY…', async (signal) => {
+    const [apps, keys] = await Promise.all([
+      ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
+      ask<{ keys: AppKeyRecord[] }>('app-keys', { signal }),
+    ]);
+    if (!keys.ok) return { ...keys, data: undefined };
+    const data = { keys: keys.data.keys, apps: apps.ok ? apps.data.apps : [] };
+    await Promise.all(data.keys.map(async ({ keyId }) => fingerprints.set(keyId, await keyFingerprint(keyId))));
+    if (!signal.aborted) {
+      noteWaiting({ keys: data.keys.filter((key) => expiringSoon(key)).length });
+      table.show(data.keys);
+    }
+    return { ...keys, data };
+  });
+  const appOf = ({ appId }: AppKeyRecord) => found.value?.apps.find((app) => app.appId === appId);
+  const ownerOf = (key: AppKeyRecord) => appOf(key)?.owner?.name || '平台代传';
+  const isShown = (key: AppKeyRecord) =>
+    (!filter.appId || key.appId === filter.appId) &&
+    (!filter.owner || ownerOf(key) === filter.owner) &&
+    (!filter.status || keyStateOf(key) === filter.status) &&
+    (!filter.kind || (key.kind || 'app') === filter.kind) &&
+    (!filter.expiring || expiringSoon(key));
+  const change = (part: Partial<KeyFilter>) => {
+    Object.assign(filter, part);
+    noteInAddress(filter);
+    table.redraw();
+    page.redraw();
+  };
+  const table = dataTable<AppKeyRecord>({
+    label: '应用 KEY',
+    key: ({ keyId }) => keyId,
+    filter: isShown,
+    tools: () => tools(filter, found.value?.apps ?? [], change),
+    empty: () =>
+      pageState({ state: 'empty', text: '还没有应用 KEY', more: '点「签发新 KEY」或在应用详情的 KEY Tab 签发' }),
+    unmatched: () => pageState({ state: 'empty', text: '当前筛选没有匹配的 KEY', more: '清除筛选条件后重试' }),
+    columns: [
+      { title: 'KEY', cell: (key) => keyCell(key, fingerprints.get(key.keyId)) },
+      { title: '应用', class: 'slim', cell: (key) => appCell(key, appOf(key)) },
+      { title: '开发者', cell: ownerOf },
+      { title: '类型', cell: ({ kind }) => keyKindLabel(kind) },
+      { title: '数据范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
+      { title: '状态', cell: keyStatusPill },
+      {
+        title: '到期',
+        value: ({ expiresAt }) => expiresAt,
+        cell: ({ expiresAt }) => (expiresAt ? dayOf(expiresAt) : '长期'),
+      },
+      { title: '创建', value: ({ createdAt }) => createdAt, cell: createdCell },
+      { title: '操作', class: 'actions', cell: (key) => actions(key, found.load) },
+    ],
+  });
+  const issue = async () => {
+    if (await issueKey({ apps: found.value?.apps })) await found.load();
+  };
   return {
     id: 'keys',
     label: '应用 KEY',
     count: () => known.waiting.keys,
-    draw: () => pageState({ state: 'empty', text: '应用 KEY' }),
+    enter({ query }) {
+      filter = filterIn(query);
+      table.redraw();
+      void found.load();
+    },
+    draw: () => html`
+      ${head(
+        '应用 KEY（全工程）',
+        countText(found.value?.keys, isShown, Object.values(filter).some(Boolean)),
+        found.load,
+        html`<button type="button" class="primary" ?disabled=${!found.value} @click=${issue}>签发新 KEY</button>`,
+      )}
+      ${found.shown(
+        () => html`
+          ${table.element}
+          <p class="hint">KEY 明文不在列表里展示；「查看」会显式解密一次并弹窗显示。指纹是 keyId 的 SHA-256 前 8 位，仅用于人工核对。</p>`,
+      )}`,
   };
+}
+
+function countText(keys: AppKeyRecord[] | undefined, isShown: (key: AppKeyRecord) => boolean, isFiltered: boolean) {
+  if (!keys) return '共 … 把';
+  const all = isFiltered ? ` / 全部 ${keys.length}` : '';
+  const soon = keys.filter((key) => expiringSoon(key)).length;
+  return `共 ${keys.filter(isShown).length} 把${all} · 30 天内到期 ${soon} 把 · 吊销与查看明文只在本控制台`;
+}
+
+function tools(filter: KeyFilter, apps: readonly AdminAppRow[], change: (part: Partial<KeyFilter>) => void) {
+  const owners = [...new Set(apps.flatMap(({ owner }) => owner?.name || []))];
+  const choice = (name: keyof KeyFilter, label: string, all: string, options: (readonly [string, string])[]) =>
+    picker(label, [['', all], ...options], filter[name], (value) => change({ [name]: value }));
+  const tick = ({ currentTarget }: Event) =>
+    change({ expiring: (currentTarget as HTMLInputElement).checked ? '1' : '' });
+  return html`
+    ${choice(
+      'appId',
+      '应用',
+      '全部应用',
+      apps.map(({ appId, name }) => [appId, `${name}（${appId}）`]),
+    )}
+    ${choice(
+      'owner',
+      '开发者',
+      '全部开发者',
+      owners.map((name) => [name, name]),
+    )}
+    ${choice('status', '状态', '全部状态', Object.entries(KEY_STATUS_LABEL))}
+    ${choice('kind', '类型', '全部类型', Object.entries(KEY_KIND_LABEL))}
+    <label class="row"><input type="checkbox" .checked=${live(filter.expiring === '1')} @change=${tick}>30 天内到期</label>
+    <span class="hint">筛选条件会写入地址栏，可分享；宽表格在框内横向滚动</span>`;
+}
+
+const keyCell = ({ keyId, mask }: AppKeyRecord, fingerprint = '—'): TemplateResult => html`
+  <code title=${keyId}>${keyId.slice(0, 12)}</code>
+  <div class="hint">${mask ? html`<code>${mask}</code>` : '（不在市场库）'}</div>
+  <div class="hint">指纹 <code>${fingerprint}</code></div>`;
+
+const appCell = ({ appId }: AppKeyRecord, app: AdminAppRow | undefined): TemplateResult =>
+  html`${app?.name || appId}<div class="hint">${orDash(appId)}</div>`;
+
+function createdCell({ createdAt }: AppKeyRecord): TemplateResult {
+  const [day, time] = dayAndTime(createdAt).split(' ');
+  return html`${day}<div class="hint">${time}</div>`;
+}
+
+function actions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {
+  const { keyId, vaulted } = key;
+  const revoke = async () => {
+    if (await revokeKey(keyId)) await load();
+  };
+  const isActive = keyStateOf(key) === 'active';
+  return html`
+    <button type="button" class="small" @click=${() => showKey(key)}>详情</button>
+    ${
+      vaulted
+        ? html`<button type="button" class="small" @click=${whileBusy(() => revealKey(keyId))}>查看</button>`
+        : html`<span class="hint">仅数据服务</span>`
+    }
+    ${
+      isActive
+        ? html`<button type="button" class="small danger" @click=${revoke}>吊销</button>`
+        : html`<span class="hint">已失效</span>`
+    }`;
 }

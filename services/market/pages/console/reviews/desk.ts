@@ -30,6 +30,8 @@ export interface Desk {
 
 interface DeskOptions {
   redraw: () => void;
+  /** Somebody can still read the message. */
+  isShown: () => boolean;
   decided: () => void;
   /** What to say of a refusal, where that differs. */
   refused?: (reply: Reply<unknown>) => string;
@@ -38,7 +40,7 @@ interface DeskOptions {
 /** The gates ask an app's back end, the data service and the systems' catalogue. */
 const GATES_MS = 60_000;
 
-export function reviewDesk(place: Submission, { redraw, decided, refused = refusalOf }: DeskOptions): Desk {
+export function reviewDesk(place: Submission, { redraw, isShown, decided, refused = refusalOf }: DeskOptions): Desk {
   const newest = latest();
   const name = `${place.appId}@${place.version}`;
   const state = {
@@ -63,6 +65,10 @@ export function reviewDesk(place: Submission, { redraw, decided, refused = refus
     decided();
     return null;
   };
+  const explain = (message: string, reply: Reply<unknown>) => {
+    change({ message, checks: checksIn(reply) ?? state.checks });
+    if (!isShown()) toast(message, 'bad');
+  };
   return Object.assign(state, {
     place,
     async examine(probe = true) {
@@ -78,7 +84,7 @@ export function reviewDesk(place: Submission, { redraw, decided, refused = refus
       if (!state.checks || state.sending) return;
       const reply = await decide('approve', { comment: '', ack }, 0); // a market may be set to deploy what is approved
       if (!reply) return toast(`已发布 ${name}`, 'ok');
-      change({ checks: checksIn(reply) ?? state.checks, message: refused(reply) });
+      explain(refused(reply), reply);
     },
     async reject() {
       if (!state.checks || state.sending) return;
@@ -86,7 +92,7 @@ export function reviewDesk(place: Submission, { redraw, decided, refused = refus
       if (!comment) return change({ message: '驳回必须写意见' });
       const reply = await decide('reject', { comment }, GATES_MS);
       if (!reply) return toast(`已驳回 ${name}，退回开发版`, 'ok');
-      change({ message: errText(reply) });
+      explain(errText(reply), reply);
     },
   });
 }

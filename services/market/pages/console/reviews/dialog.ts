@@ -27,7 +27,12 @@ export function openReview(appId: string, version: string): Promise<void> {
     const confirmation: Confirmation = { given: false, reason: '' };
     const staging = stagingCard(place);
     let deciding: Promise<void> | undefined;
-    const desk = reviewDesk(place, { redraw: () => shown.update(), decided: () => shown.close(), refused });
+    const desk = reviewDesk(place, {
+      redraw: () => shown.update(),
+      isShown: () => shown.open,
+      decided: () => shown.close(),
+      refused,
+    });
     const change: Change = (part) => {
       Object.assign(confirmation, part);
       desk.message = '';
@@ -57,13 +62,7 @@ export function openReview(appId: string, version: string): Promise<void> {
           @click=${sendBack}>驳回退回开发版</button>
         <button type="button" class="button primary" aria-disabled=${!desk.checks || isLacking(desk, confirmation)}
           aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>`,
-      onClose() {
-        const left = desk.sending !== '';
-        void Promise.resolve(deciding).then(() => {
-          if (left && desk.message) toast(desk.message, 'bad'); // nobody reads it in the dialog any more
-          resolve();
-        });
-      },
+      onClose: () => void Promise.resolve(deciding).then(resolve),
     });
     void desk.examine();
   });

@@ -1,0 +1,87 @@
+import { html, nothing, type TemplateResult } from 'lit';
+import type { AppKeyRequest } from '#contracts/app-keys';
+import type { DataRequest } from '#contracts/data-service';
+import { type Column, dayAndTime, orDash, whileBusy } from '#kit';
+import { approveKeyRequest, rejectKeyRequest } from '../keys/operations.ts';
+import { scopeText } from '../words/data.ts';
+import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../words/labels.ts';
+import { requestStatusPill } from '../words/pills.ts';
+import { approveDataRequest, rejectDataRequest } from './decisions.ts';
+
+type Asked = AppKeyRequest | DataRequest;
+type Reload = () => Promise<void>;
+
+/** Two lines, of which the second may be missing. */
+const lines = (first: unknown, second: unknown): TemplateResult =>
+  html`${orDash(first)}${second ? html`<div class="hint">${second}</div>` : nothing}`;
+
+const ID = { title: '申请', class: 'code slim', cell: ({ id }: Asked) => id };
+const REQUESTER = { title: '申请人', cell: ({ requester }: Asked) => orDash(requester) };
+const STATUS = { title: '状态', cell: ({ status }: Asked) => requestStatusPill(status) };
+
+/** What developers ask for on behalf of their apps. */
+export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
+  ID,
+  REQUESTER,
+  { title: '应用', class: 'slim', cell: ({ appId, contact }) => lines(appId, contact) },
+  { title: '范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
+  {
+    title: '用途',
+    class: 'slim',
+    cell: ({ purpose, writePurpose }) => lines(purpose, writePurpose && `写权限：${writePurpose}`),
+  },
+  { title: '期限', cell: ({ days }) => `${days || 365} 天` },
+  STATUS,
+  { title: '时间', cell: ({ createdAt }) => dayAndTime(createdAt) },
+  {
+    title: '操作',
+    class: 'actions',
+    cell(request) {
+      const { status, keyId } = request;
+      if (status !== 'pending') return keyId ? html`<code title=${keyId}>${keyId.slice(0, 12)}</code>` : '—';
+      return decisions(
+        () => rejectKeyRequest(request),
+        () => approveKeyRequest(request),
+        load,
+      );
+    },
+  },
+];
+
+/** What users ask for. */
+export const userColumns = (load: Reload): Column<DataRequest>[] => [
+  ID,
+  REQUESTER,
+  { title: '应用 / 环境', class: 'slim', cell: ({ appId, envId }) => lines(appId, envId) },
+  {
+    title: '范围（中文）',
+    class: 'long',
+    cell: ({ system, category }) => `${textOf(SYSTEM_NAME, system)} / ${textOf(DOMAIN_NAME, category)}（只读）`,
+  },
+  { title: '用途', class: 'slim', cell: ({ purpose, reason }) => lines(purpose, reason && `驳回：${reason}`) },
+  { title: '期限', cell: ({ days }) => `${days || '—'} 天` },
+  STATUS,
+  { title: '时间', cell: ({ at, decidedAt }) => lines(dayAndTime(at), decidedAt && dayAndTime(decidedAt)) },
+  {
+    title: '操作',
+    class: 'actions',
+    cell(request) {
+      if (request.status !== 'pending') return '—';
+      return decisions(
+        () => rejectDataRequest(request),
+        () => approveDataRequest(request),
+        load,
+      );
+    },
+  },
+];
+
+function decisions(reject: () => Promise<boolean>, approve: () => Promise<boolean>, load: Reload): TemplateResult {
+  const act = (work: () => Promise<boolean>) =>
+    whileBusy(async () => {
+      if (await work()) await load();
+    });
+  return html`
+    <button type="button" class="small danger" @click=${act(reject)}>驳回</button>
+    <button type="button" class="small" @click=${act(approve)}>通过</button>`;
+}
