@@ -58,6 +58,7 @@ test('a release manager brings a build to the public, and takes it back', async 
   // An address without encryption, as inside a station: the browser then has no digests.
   const page = await openPage(t, `${releases.url.replace('127.0.0.1', 'desk.example')}/release/console/`);
   assert.equal(await page.title(), 'Tarnello 客户端版本发布台（内部）');
+  await page.getByRole('dialog').getByText('dev · 当前 0.5.0').waitFor();
   await says(page, 'dev · 当前 0.5.0');
   await page.getByLabel('密码').fill('no');
   await page.keyboard.press('Enter');

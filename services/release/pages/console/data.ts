@@ -32,14 +32,3 @@ export function take(step: Step, version: string, body: object): Promise<Reply<u
 export function remove(version: string, actor: string): Promise<Reply<unknown>> {
   return session.request(`${addressOf(version)}?actor=${encodeURIComponent(actor)}`, { method: 'DELETE' });
 }
-
-export interface Health {
-  environmentId: string;
-  current: string | null;
-}
-
-/** Null when the service does not answer. */
-export async function health(): Promise<Health | null> {
-  const reply = await session.request('/release/api/v1/health');
-  return reply.ok ? reply.body : null;
-}

@@ -1,21 +1,15 @@
 // The console of the client's releases: upload, review, publish, take back.
 import { html } from 'lit';
 import { consoleFrame } from '#kit';
-import { type Health, health } from './data.ts';
+import { ASKING, askEnvironment } from './environment.ts';
 import { releases } from './releases.ts';
 import { session } from './session.ts';
 
-let known: Health | null = null;
+let environment = ASKING;
 
-async function loadHealth(): Promise<void> {
-  known = (await health()) ?? known;
+async function loadEnvironment(): Promise<void> {
+  environment = (await askEnvironment('尚未发布')) ?? environment;
   frame.redraw();
-}
-
-function environment(): string {
-  if (!known) return '连接中…';
-  const none = session.person ? '尚未发布' : '未发布';
-  return `${known.environmentId} · ${known.current ? `当前 ${known.current}` : none}`;
 }
 
 const frame = consoleFrame({
@@ -25,9 +19,9 @@ const frame = consoleFrame({
   mark: '/release/assets/icon-tile.png',
   session,
   signOutLabel: ({ role }) => (role ? '' : '退出'),
-  views: (person) => (person ? [releases(() => frame.redraw(), loadHealth)] : []),
+  views: (person) => (person ? [releases(() => frame.redraw(), loadEnvironment)] : []),
   bar: () => html`
-    <span class="cut">${environment()}</span>
+    <span class="cut">${environment}</span>
     <a href="/release/" target="_blank" rel="noreferrer">下载页</a>`,
 });
-void loadHealth();
+void loadEnvironment();

@@ -1,4 +1,7 @@
+import { html } from 'lit';
+import { until } from 'lit/directives/until.js';
 import { consoleSession, type Person, request } from '#kit';
+import { ASKING, askEnvironment } from './environment.ts';
 import { operator } from './operator.ts';
 
 interface WhoReply {
@@ -33,6 +36,7 @@ export const session = consoleSession({
       },
       { name: 'actor', label: '操作人（写进审计，可留空）', value: operator.name, placeholder: '姓名' },
     ],
+    more: () => html`<p class="hint">${until(askEnvironment('未发布'), ASKING)}</p>`,
     async send({ username, password, actor }) {
       const reply = await request('/release/api/v1/auth/login', { body: { username, password } });
       if (!reply.ok) return reply.message || '登录失败';
