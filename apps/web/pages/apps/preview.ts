@@ -63,7 +63,7 @@ export function previewPanel(): TemplateResult | typeof nothing {
       <button type="button" class="small" ?disabled=${!entry} @click=${() => openOutside(appFileUrl(name, entry!))}>新窗口打开</button>
       <button type="button" class="small" @click=${whileBusy(() => saveList(name))}>导出清单</button>
       <button type="button" class="small" @click=${whileBusy(() => pack(name))}>打包 .vapp</button>
-      <button type="button" class="small" @click=${whileBusy(() => rollback(name).then((done) => done && refreshPreview(name)))}>回滚上一版</button>
+      <button type="button" class="small" @click=${whileBusy(() => goBack(name))}>回滚上一版</button>
       <button type="button" class="small primary" @click=${whileBusy(() => openSubmit(name))}>提交发布</button>
     </div>
     <p class="hint" role="status">${panel.message}</p>
@@ -98,6 +98,10 @@ async function saveList(name: string): Promise<void> {
   link.download = `${name}.manifest.json`;
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+async function goBack(name: string): Promise<void> {
+  if (await rollback(name)) await refreshPreview(name);
 }
 
 async function pack(name: string): Promise<void> {
