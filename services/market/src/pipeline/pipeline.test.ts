@@ -7,7 +7,7 @@ import { serve, tempDir } from '#tests/support';
 import { admin } from '../market.fixture.ts';
 import { newVersion } from '../store.fixture.ts';
 import { putArtifact, readMeta } from '../store.ts';
-import { M, packed, startSigningMarket } from '../uploads/uploads.fixture.ts';
+import { inflating, M, packed, startSigningMarket } from '../uploads/uploads.fixture.ts';
 import { scanVersion } from './scan.ts';
 
 const runner = { 'x-pipeline-token': 'runner' };
@@ -100,7 +100,13 @@ test('only a scan that ran to its end and can be read is a clean one', async (t)
   assert.deepEqual(await scan(whole, 'echo broken >&2; exit 1'), { ...failure, error: 'broken' });
   assert.partialDeepStrictEqual(await scan(whole, 'echo no json'), failure);
   assert.partialDeepStrictEqual(await scanVersion(root, whole, path.join(root, 'none')), failure);
-  assert.partialDeepStrictEqual(await scan(await store(bytes.subarray(0, -40)), 'echo {}'), failure);
+  for (const [package_, error] of [
+    [bytes.subarray(0, -40), 'zip_no_eocd'],
+    [inflating('big.bin', 2 ** 31), 'zip_entry_too_large:big.bin'],
+    [inflating('big.bin', 5), 'zip_bad_entry'],
+  ] as const) {
+    assert.deepEqual(await scan(await store(package_), 'echo {}'), { ...failure, error });
+  }
   const installer = await store(Buffer.from('MZ'), { artifactFormat: 'raw' }, '1.0.0.exe');
   assert.partialDeepStrictEqual(await scan(installer, 'exit 1'), { ok: true, skipped: true, reason: 'raw_artifact' });
 });

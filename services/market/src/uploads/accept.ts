@@ -51,8 +51,27 @@ export async function acceptUpload(parts: Parts, arrived: ArrivedUpload): Promis
 
 /** The whole package is in memory only here, and only one at a time: nothing is awaited between reading and signing. */
 function signatureOf({ signing }: Parts, { file, signature, writer }: ArrivedUpload) {
-  const bytes = fs.readFileSync(file.file);
-  return resolveUploadSignature(signing, bytes, { sent: signature, byDeveloper: writer.actor === 'dev' });
+  const bytes = wholeFile(file);
+  try {
+    return resolveUploadSignature(signing, bytes, { sent: signature, byDeveloper: writer.actor === 'dev' });
+  } finally {
+    bytes.buffer.transfer(0); // frees it now: several large uploads would otherwise wait for the collector together
+  }
+}
+
+function wholeFile({ file, size }: ReceivedFile): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(size);
+  const handle = fs.openSync(file, 'r');
+  try {
+    for (let at = 0; at < size; ) {
+      const read = fs.readSync(handle, bytes, { offset: at });
+      if (read === 0) throw new Error(`${file} is shorter than it was`);
+      at += read;
+    }
+    return bytes;
+  } finally {
+    fs.closeSync(handle);
+  }
 }
 
 function recordOf(

@@ -2,6 +2,7 @@ import { createPrivateKey } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
+import { deflateRawSync } from 'node:zlib';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import type { ServiceReply } from '#tests/service';
 import { tempDir } from '#tests/support';
@@ -19,6 +20,15 @@ export function packed(
   const sound = { appId, version, name: '水泵', entry: 'index.html', requestedCapabilities: [] };
   const entries = { 'manifest.json': JSON.stringify({ ...sound, ...manifest }), ...files };
   return buildZip(Object.entries(entries).map(([name, text]) => ({ name, data: Buffer.from(text) })));
+}
+
+/** A package of a few kilobytes with one file, which unpacks to three megabytes and claims to hold `size` bytes. */
+export function inflating(name: string, size: number): Buffer {
+  const zip = buildZip([{ name, data: deflateRawSync(Buffer.alloc(3 << 20, ' ')) }]);
+  const directoryAt = zip.readUInt32LE(zip.length - 6);
+  zip.writeUInt16LE(8, directoryAt + 10); // deflated
+  zip.writeUInt32LE(size, directoryAt + 24);
+  return zip;
 }
 
 export interface SigningMarket extends TestMarket {

@@ -2,14 +2,12 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { deflateRawSync } from 'node:zlib';
-import { buildZip } from '#artifact';
 import { sha256 } from '#common';
 import { developerOf } from '../app-data/data-market.fixture.ts';
 import { admin } from '../market.fixture.ts';
 import { newVersion } from '../store.fixture.ts';
 import { putArtifact, readMeta } from '../store.ts';
-import { M, packed, startSigningMarket } from './uploads.fixture.ts';
+import { inflating, M, packed, startSigningMarket } from './uploads.fixture.ts';
 
 const nativeHeaders = (manifest: object, more: Record<string, string> = {}) => ({
   ...admin,
@@ -65,7 +63,7 @@ test('each refusal says why, and leaves nothing behind', async (t) => {
     ['413 payload_too_large', Buffer.alloc(5001), admin],
     ['400 bad_artifact', Buffer.alloc(5000), admin],
     ['400 bad_artifact', packed('pump-a', '1.0.0').subarray(0, -30), admin],
-    ['400 bad_artifact', bomb(), admin],
+    ['400 bad_artifact', inflating('manifest.json', 3 << 20), admin],
     ['400 bad_manifest', packed('other', '1.0.0'), admin],
     ['400 artifact_missing_entry', packed('pump-a', '1.0.0', { entry: './index.html' }), admin],
     ['400 external_build_required', packed('pump-a', '1.0.0', { type: 'harmony' }), admin],
@@ -91,16 +89,6 @@ test('each refusal says why, and leaves nothing behind', async (t) => {
   assert.deepEqual(fs.readdirSync(path.join(market.dataRoot, 'incoming')), []);
   assert.equal((await market.get(`${M}/apps/pump-a`)).status, 404);
 });
-
-/** A package of a few kilobytes whose manifest unpacks to three megabytes. */
-function bomb(): Buffer {
-  const data = deflateRawSync(Buffer.alloc(3 << 20, 0x20));
-  const zip = buildZip([{ name: 'manifest.json', data }]);
-  const directoryAt = zip.readUInt32LE(zip.length - 6);
-  zip.writeUInt16LE(8, directoryAt + 10);
-  zip.writeUInt32LE(3 << 20, directoryAt + 24);
-  return zip;
-}
 
 test('installers, sites and pages are stored as they come', async (t) => {
   const market = await startSigningMarket(t, { coSign: true });
