@@ -8,6 +8,8 @@ import { type SendFileOptions, sendFile } from './send-file.ts';
 export interface UploadOptions {
   /** The endings that are taken, such as `.vapp,.zip`; any when not given. */
   accept?: string;
+  /** Said of a file with another ending. */
+  wrongFile?: string;
   hint?: string;
   onChange?: (file: File | null) => void;
 }
@@ -29,7 +31,7 @@ export interface UploadField extends Control<File | null> {
  *       send: () => installer.send(`/releases/${version}`, { headers }),
  *     });
  */
-export function uploadField({ accept = '', hint, onChange }: UploadOptions = {}): UploadField {
+export function uploadField({ accept = '', wrongFile, hint, onChange }: UploadOptions = {}): UploadField {
   const element = document.createElement('div');
   element.className = 'upload';
   let file: File | null = null;
@@ -41,7 +43,7 @@ export function uploadField({ accept = '', hint, onChange }: UploadOptions = {})
   const take = (chosen: File | null | undefined) => {
     if (!chosen || sent !== null) return;
     const known = !accept || accept.split(',').some((ending) => chosen.name.toLowerCase().endsWith(ending.trim()));
-    fault = known ? '' : `只接受 ${accept.replaceAll(',', '、')} 文件`;
+    fault = known ? '' : (wrongFile ?? `只接受 ${accept.replaceAll(',', '、')} 文件`);
     put(known ? chosen : null);
   };
   const put = (value: File | null) => {

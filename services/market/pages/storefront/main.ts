@@ -72,7 +72,7 @@ function render(): TemplateResult {
   const { store, environment } = state;
   const versions = store?.apps.reduce((sum, app) => sum + publishedIn(app).length, 0);
   return html`
-    <header class="console-bar store-bar">
+    <header class="console-bar">
       <img src="/market/assets/icon-tile.png" alt="" width="24" height="24">
       <h1>Tarnello 应用市场</h1>
       <span class="badge">${environment.badge}</span>
@@ -87,7 +87,7 @@ function render(): TemplateResult {
       ${store ? announcement(store) : nothing}
       ${store ? shelves(store) : state.fault ? pageState({ state: 'failed', text: state.fault, act: readStore }) : pageState({ state: 'loading' })}
     </main>
-    <footer class="store-foot hint">${environment.foot}</footer>
+    <footer class="hint">${environment.foot}</footer>
   `;
 }
 
