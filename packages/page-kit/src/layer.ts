@@ -95,8 +95,10 @@ function showModal(shown: Layer, fixed: boolean | (() => boolean), signal: Abort
     event.preventDefault();
     if (!isFixed()) shown.close();
   });
-  dialog.addEventListener('pointerdown', (event) => {
-    if (!isFixed() && event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
+  dialog.addEventListener('mousedown', (event) => {
+    // The second half of a double click was meant for what stood there before.
+    if (event.detail < 2 && !isFixed() && event.target === dialog && !covers(dialog.getBoundingClientRect(), event))
+      shown.close();
   });
   dialog.addEventListener('keydown', (event) => {
     const leaves = event.key === 'Escape' && typeof fixed === 'function' && !event.defaultPrevented;
@@ -174,6 +176,6 @@ function controls(within: HTMLElement): HTMLElement[] {
   );
 }
 
-function covers(box: DOMRect, { clientX: x, clientY: y }: PointerEvent): boolean {
+function covers(box: DOMRect, { clientX: x, clientY: y }: MouseEvent): boolean {
   return x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
 }

@@ -60,7 +60,7 @@ export function openReview(appId: string, version: string): Promise<void> {
         <button type="button" @click=${() => shown.close()}>关闭</button>
         <button type="button" class="danger" ?disabled=${!desk.checks} aria-busy=${desk.sending === 'reject'}
           @click=${sendBack}>驳回退回开发版</button>
-        <button type="button" class="button primary" aria-disabled=${!desk.checks || isLacking(desk, confirmation)}
+        <button type="button" class="primary ${isLacking(desk, confirmation) ? 'locked' : ''}" ?disabled=${!desk.checks}
           aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>`,
       onClose: () => void Promise.resolve(deciding).then(resolve),
     });
