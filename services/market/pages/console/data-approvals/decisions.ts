@@ -1,10 +1,9 @@
 import type { DataRequest } from '#contracts/data-service';
-import { confirm, orDash, type Reply } from '#kit';
+import { confirm, orDash } from '#kit';
+import { decide } from '../../data-requests/decide.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';
 import { ask } from '../session.ts';
-import { dataRequestRows } from '../words/data.ts';
-import { REQUEST_STATUS_LABEL, textOf } from '../words/labels.ts';
 
 /** Lets an app read what a user has asked for. */
 export async function approveDataRequest(request: DataRequest): Promise<boolean> {
@@ -16,7 +15,7 @@ export async function approveDataRequest(request: DataRequest): Promise<boolean>
     action: '确认通过',
   });
   if (!sure) return false;
-  return tellOutcome(await decide(request, 'approve'), '已通过，授权台账已更新', '通过失败');
+  return tellOutcome(await decide(ask, request.id, 'approve'), '已通过，授权台账已更新', '通过失败');
 }
 
 export function rejectDataRequest(request: DataRequest): Promise<boolean> {
@@ -25,18 +24,6 @@ export function rejectDataRequest(request: DataRequest): Promise<boolean> {
     label: '驳回原因（必填，会展示给申请人）',
     hint: `系统「${orDash(request.system)}」/ 类别「${orDash(request.category)}」`,
     done: '已驳回数据申请',
-    send: (reason) => decide(request, 'reject', { reason }),
+    send: (reason) => decide(ask, request.id, 'reject', { reason }),
   });
-}
-
-/** The data service decides as often as it is asked; what somebody else has decided meanwhile must stand. */
-async function decide({ id }: DataRequest, step: 'approve' | 'reject', body?: object): Promise<Reply<unknown>> {
-  const list = await ask('data-requests');
-  if (!list.ok) return list;
-  const now = dataRequestRows<DataRequest>(list).find((request) => request.id === id);
-  if (now && now.status !== 'pending') {
-    const message = `${now.decidedBy || '其他人'} 已处理这张申请单（${textOf(REQUEST_STATUS_LABEL, now.status)}）`;
-    return { ...list, ok: false, data: undefined, message };
-  }
-  return ask(`data-requests/${encodeURIComponent(id)}/${step}`, { method: 'POST', body });
 }

@@ -1,0 +1,42 @@
+import { html } from 'lit';
+import type { DataRequest } from '#contracts/data-service';
+import { formDialog, orDash, toast } from '#kit';
+import { type Decision, decide } from '../data-requests/decide.ts';
+import { ask, faultText } from './api.ts';
+import { daysText } from './detail.ts';
+
+const TOAST_MS = 4600;
+
+/** Asks before a request is decided, and for the reason of a rejection. `sent`: the market was asked, whatever came of it. */
+export async function askDecision(request: DataRequest, decision: Decision): Promise<{ done: boolean; sent: boolean }> {
+  const { id, system, category } = request;
+  const approves = decision === 'approve';
+  let sent = false;
+  const text = approves
+    ? `通过后将向数据服务写入授权台账：子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」，只读，期限 ${daysText(request)}。授权立即生效并写审计。`
+    : '驳回后不写授权台账，申请单状态变为「已驳回」，申请人需要重新提交。本操作会写审计。';
+  const reason = {
+    name: 'reason',
+    label: '驳回原因（必填，会展示给申请人）',
+    kind: 'area',
+    required: '不能为空',
+    wide: true,
+  } as const;
+  const answer = await formDialog({
+    title: approves ? '确认通过数据申请' : '确认驳回数据申请',
+    subtitle: id,
+    fields: approves ? [] : [reason],
+    note: () => html`<p>${text}</p>`,
+    submit: [{ id: decision, label: approves ? '确认通过' : '确认驳回', danger: !approves }],
+    async send(values) {
+      sent = true;
+      const reply = await decide(ask, id, decision, values);
+      if (reply.ok) return;
+      const fault = faultText(reply, '操作失败');
+      toast(fault, 'bad', TOAST_MS);
+      return fault;
+    },
+  });
+  if (answer) toast(approves ? '已通过，授权台账已更新' : '已驳回', 'ok', TOAST_MS);
+  return { done: answer !== null, sent };
+}
