@@ -99,7 +99,7 @@ async function placeCode(parts: Parts, vm: VmRecord, request: DeployPayload): Pr
   const artifact = named ? (await findPackage(request, parts.settings.data)).file : undefined;
   const result = await parts.dispatch.deploy(vm, { ...request, artifact }).catch((error) => {
     // A fault of the package has a code of ours, unlike those of the disk; whoever sent it can mend it.
-    throw /^[a-z_]+$/.test(error.code) ? new Refusal(error.code, error.message) : error;
+    throw /^[a-z_]+$/.test(textOf(error.code)) ? new Refusal(error.code, error.message) : error;
   });
   if (!result.ok) throw new DriverRefusal(result);
 }

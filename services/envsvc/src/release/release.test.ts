@@ -112,10 +112,13 @@ test('a deploy that fails leaves the version that was there', async (t) => {
   const pageOnly = path.join(tempDir(t), 'page.vapp');
   const manifest = Buffer.from('{"type":"cs"}');
   fs.writeFileSync(pageOnly, buildZip([{ name: 'manifest.json', data: manifest }]));
+  const torn = path.join(tempDir(t), 'torn.vapp');
+  fs.writeFileSync(torn, fs.readFileSync(pageOnly).subarray(0, -5));
   const cases: [body: object, status: number, reason: string][] = [
     [{ artifact: '/not/here.vapp' }, 400, 'artifact_not_found'],
     [{ artifactUrl: 'http://127.0.0.1:1/pump' }, 400, 'artifact_download_failed'],
     [{ artifact: pageOnly }, 400, 'cs_backend_missing'],
+    [{ artifact: torn }, 500, 'internal_error'],
     [{ artifact: packApp(t, '2.0.0', 'process.exit(1);') }, 500, 'deploy_failed'],
   ];
   for (const [body, status, reason] of cases) {
