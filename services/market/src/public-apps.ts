@@ -1,48 +1,72 @@
-import { randomUUID } from 'node:crypto';
-import { Refusal } from '#common';
-import type { AppSummary, DeliveryFields, VersionRow } from '#contracts/market-apps';
-import type { AppCatalogFields, MarketCatalog } from '#contracts/market-catalog';
-import { readCatalog, resolveAppCatalog, withCatalog } from './catalog.ts';
+import type { AppSummary } from '#contracts/market-apps';
+import type { MarketCatalog } from '#contracts/market-catalog';
+import { readCatalog, resolveAppCatalog } from './catalog.ts';
 import { readListings, visibleVersion } from './listings.ts';
 import type { Parts } from './parts.ts';
-import { getApp, listApps, readMeta } from './store.ts';
+import { existingApp } from './store/known-app.ts';
+import { listApps, readMeta } from './store.ts';
 
-type PublicApp = AppSummary & DeliveryFields & AppCatalogFields;
-
-/** What everybody may know of the market. */
-export interface PublicList extends Pick<MarketCatalog, 'announcement' | 'categories' | 'tags'> {
-  environmentId: string;
-  generatedAt: string;
-  apps: PublicApp[];
-  featuredAppIds: string[];
-}
-
-/** The apps whose id, name or description holds a text, each with the version that is online. */
-export async function publicApps({ settings, delivery, following }: Parts, search = ''): Promise<PublicList> {
-  const { dataRoot, environmentId } = settings;
+/**
+ * The apps whose id, name or description holds a text, each with the version that is online: as JSON, in pieces. With
+ * all their versions they are megabytes, so an app's text is made anew only when something of it has changed.
+ */
+export async function publicApps(parts: Parts, search = ''): Promise<Buffer[]> {
+  const { dataRoot, environmentId } = parts.settings;
+  await parts.following.maybeReconcile('public_read').catch(() => null); // the list shows what was online before
   const wanted = search.trim().toLowerCase();
   const found = (await listApps(dataRoot)).filter(({ appId, name, description }) =>
     `${appId} ${name} ${description}`.toLowerCase().includes(wanted),
   );
-  const { apps, catalog } = withCatalog(dataRoot, await delivery.withDelivery(found));
-  await following.maybeReconcile('public_read').catch(() => null); // the list shows what was online before
+  const catalog = readCatalog(dataRoot);
   const listings = readListings(dataRoot);
-  const { featured, announcement, categories, tags } = catalog;
-  return {
-    environmentId,
-    generatedAt: new Date().toISOString(),
-    apps: apps.map((app) => ({ ...app, publishedVersion: visibleVersion(app, listings.get(app.appId) ?? null) })),
-    featuredAppIds: featured,
-    announcement,
-    categories,
-    tags,
-  };
+  const rows: Buffer[] = [];
+  for (const app of found) {
+    const online = visibleVersion(app, listings.get(app.appId) ?? null);
+    rows.push(knownText(app, catalog, online) ?? (await textOfApp(parts, app, catalog, online)));
+  }
+  const { featured: featuredAppIds, announcement, categories, tags } = catalog;
+  const generatedAt = new Date().toISOString();
+  const around = { environmentId, generatedAt, apps: [], featuredAppIds, announcement, categories, tags };
+  return filled(JSON.stringify(around, null, 2), rows);
+}
+
+interface AppText {
+  catalog: MarketCatalog;
+  online: string | null;
+  text: Buffer;
+}
+
+const texts = new WeakMap<AppSummary, AppText>();
+
+function knownText(app: AppSummary, catalog: MarketCatalog, online: string | null): Buffer | null {
+  const known = texts.get(app);
+  return known?.catalog === catalog && known.online === online ? known.text : null;
+}
+
+/** Begins with the comma that parts it from the one before. */
+async function textOfApp(
+  { delivery }: Parts,
+  app: AppSummary,
+  catalog: MarketCatalog,
+  online: string | null,
+): Promise<Buffer> {
+  const row = { ...app, ...(await delivery.deliveryFor(app)), ...resolveAppCatalog(app, catalog) };
+  const json = JSON.stringify({ ...row, publishedVersion: online }, null, 2);
+  const text = Buffer.from(`,\n${json}`.replaceAll('\n', '\n    '));
+  texts.set(app, { catalog, online, text });
+  return text;
+}
+
+/** Puts the apps into the one empty list of that name; a text that looks like it has its quotes escaped. */
+function filled(json: string, [first, ...others]: Buffer[]): Buffer[] {
+  if (!first) return [Buffer.from(json)];
+  const [before, after] = json.split('"apps": []') as [string, string];
+  return [Buffer.from(`${before}"apps": [`), first.subarray(1), ...others, Buffer.from(`\n  ]${after}`)];
 }
 
 /** One app with the manifests of all its versions. */
 export async function publicApp({ settings: { dataRoot }, delivery }: Parts, appId: string) {
-  const app = await getApp(dataRoot, appId);
-  if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+  const app = await existingApp(dataRoot, appId);
   const versions = app.versions.map(async (row) => {
     const meta = await readMeta(dataRoot, appId, row.version);
     return { ...row, manifest: meta?.manifest ?? null };
@@ -53,23 +77,4 @@ export async function publicApp({ settings: { dataRoot }, delivery }: Parts, app
     versions: await Promise.all(versions),
     ...resolveAppCatalog(app, readCatalog(dataRoot)),
   };
-}
-
-const SLOT = randomUUID();
-const knownTexts = new WeakMap<VersionRow[], Buffer>();
-
-/** The list as JSON. Versions make up nearly all of it and seldom change, so the text of an app's is made once. */
-export function listText(list: PublicList): Buffer {
-  const apps = list.apps.map((app) => ({ ...app, versions: SLOT }));
-  const [first = '', ...others] = JSON.stringify({ ...list, apps }, null, 2).split(`"${SLOT}"`);
-  const pieces = others.flatMap((text, i) => [versionsText(list.apps[i]!.versions), Buffer.from(text)]);
-  return Buffer.concat([Buffer.from(first), ...pieces]);
-}
-
-function versionsText(versions: VersionRow[]): Buffer {
-  const known = knownTexts.get(versions);
-  if (known) return known;
-  const text = Buffer.from(JSON.stringify(versions, null, 2).replaceAll('\n', '\n      '));
-  knownTexts.set(versions, text);
-  return text;
 }

@@ -1,14 +1,21 @@
 import { answer, type RouteSpec, route } from '#server';
+import { replyHeaders } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
-import { listText, publicApp, publicApps } from '../public-apps.ts';
+import { publicApp, publicApps } from '../public-apps.ts';
 
 /** The apps as everybody sees them, signed in or not. */
 export function publicAppRoutes(parts: Parts): RouteSpec[] {
-  const headers = { 'content-type': 'application/json; charset=utf-8' };
   return [
-    route('GET', '/market/api/v1/apps', {}, async ({ query }) =>
-      answer({ headers, body: listText(await publicApps(parts, query.q)) }),
-    ),
+    route('GET', '/market/api/v1/apps', { raw: true }, async ({ res, query }) => {
+      const pieces = await publicApps(parts, query.q);
+      res.writeHead(200, {
+        ...replyHeaders(parts.settings.corsOrigin),
+        'content-type': 'application/json; charset=utf-8',
+        'content-length': pieces.reduce((sum, { length }) => sum + length, 0),
+      });
+      res.cork(); // sent together
+      for (const piece of pieces) res.write(piece);
+    }),
     route('GET', '/market/api/v1/apps/:appId', {}, async ({ params }) =>
       answer({ body: await publicApp(parts, params.appId!) }),
     ),
