@@ -183,7 +183,9 @@ test('the workbench comes without its token field, and learns who decides', asyn
 });
 
 test('an installer passes in pieces, and one that is too large is stopped', async (t) => {
+  let arrived = 0;
   const url = await serve(t, async (req, res) => {
+    arrived++;
     if (req.headers['x-release-overwrite'] === 'no') return res.writeHead(409).end('{"error":"version_exists"}');
     const body = await readBody(req).catch(() => ''); // the market has stopped it
     res.end(JSON.stringify({ bytes: body.length, name: req.headers['x-release-filename'] }));
@@ -195,6 +197,7 @@ test('an installer passes in pieces, and one that is too large is stopped', asyn
   assert.deepEqual(passed.body, { bytes: 5 << 20, name: 'a.exe' });
   assert.equal(await said(put(5 << 20, { 'x-release-overwrite': 'no' })), '409 version_exists');
   assert.equal(await said(put(7 << 20)), '413 payload_too_large');
+  assert.equal(arrived, 2, 'what says that it is too large is not sent on');
 
   // one that says nothing of its size
   const status = await new Promise<number | undefined>((resolve, reject) => {

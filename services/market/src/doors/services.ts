@@ -115,12 +115,13 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
       { raw: true, body: 'stream', caller: caller(release) },
       async (ctx) => {
         const { maxUpload: maxBody } = settings.release;
+        const message = `发布包超过上限 ${maxBody} 字节（MARKET_RELEASE_MAX_UPLOAD）`;
+        const tooLarge = new Refusal('payload_too_large', message);
+        if (Number(ctx.req.headers['content-length']) > maxBody) throw tooLarge; // said at once, not after minutes
         try {
           await relayStream(ctx, release, upstreamPath(ctx), { pass: UPLOAD_HEADERS, maxBody });
         } catch (error) {
-          if (!(error instanceof BodyTooLarge)) throw error;
-          const message = `发布包超过上限 ${maxBody} 字节（MARKET_RELEASE_MAX_UPLOAD）`;
-          throw new Refusal('payload_too_large', message);
+          throw error instanceof BodyTooLarge ? tooLarge : error;
         }
       },
     ),
