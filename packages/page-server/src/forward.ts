@@ -4,6 +4,7 @@ import { transportCode } from '#common';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
 import { isUser } from './asker.ts';
+import { MARKET_COOKIES, targetAt, withoutCookies } from './hop.ts';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
 
 /** A service whose paths are reached through the page server. */
@@ -29,7 +30,7 @@ export function forwardTo(upstream: Upstream) {
   const cache = createReplyCache();
   return async (req: IncomingMessage, res: ServerResponse, asked: URL): Promise<void> => {
     const base = upstream.base();
-    const target = targetOf(base, asked);
+    const target = targetAt(base, asked);
     if (!target) return replyJson(res, 400, { code: 400, message: 'bad upstream url' });
     if (upstream.elsewhere?.test(target.pathname)) return void res.writeHead(302, { location: target.href }).end();
     const byUser = isUser(req);
@@ -37,7 +38,7 @@ export function forwardTo(upstream: Upstream) {
       headers: {
         'x-forwarded-host': req.headers.host ?? '',
         'x-forwarded-proto': 'http',
-        cookie: byUser ? cookiesFor(upstream, req) : null,
+        cookie: byUser ? withoutCookies(req, upstream.prefix === '/market' ? [] : MARKET_COOKIES) : null,
         'x-user-email': null, // the gateway says who is signed in, never a page
         ...(byUser && (await credentialsOf(upstream))),
       },
@@ -67,29 +68,9 @@ export function forwardTo(upstream: Upstream) {
   };
 }
 
-/** The request names path and query; the host is always the configured one. */
-function targetOf(base: string, asked: URL): URL | null {
-  const target = URL.parse(base);
-  if (!target || !Object.hasOwn(agents, target.protocol)) return null;
-  target.pathname = asked.pathname;
-  target.search = asked.search;
-  target.hash = '';
-  return target;
-}
-
 async function credentialsOf(upstream: Upstream): Promise<Record<string, string>> {
   const credentials = Object.entries((await upstream.credentials?.()) ?? {});
   return Object.fromEntries(credentials.filter(([, value]) => value));
-}
-
-const MARKET_COOKIES = ['qz_user', 'qz_dev', 'qz_admin', 'qz_env_admin'];
-
-/** All services are reached under one host, so the browser sends each of them the market's sign-in as well. */
-function cookiesFor({ prefix }: Upstream, { headers }: IncomingMessage): string | null {
-  const sent = headers.cookie ?? '';
-  if (prefix === '/market') return sent || null;
-  const others = sent.split(';').filter((cookie) => !MARKET_COOKIES.includes(cookie.split('=')[0]!.trim()));
-  return others.join(';').trim() || null;
 }
 
 function replay(res: ServerResponse, known: CachedReply, mark: 'hit' | 'stale'): void {

@@ -46,6 +46,12 @@ export function whoAsks(req: IncomingMessage, pagesPort: number | string | undef
   }
 }
 
+/** Host and port by which the browser knows this server: a proxy in front tells them. */
+export function askedHost({ headers }: Pick<IncomingMessage, 'headers'>): string {
+  const forwarded = String(headers['x-forwarded-host'] ?? '').split(',')[0]!;
+  return (forwarded.trim() || headers.host || '').toLowerCase();
+}
+
 function portOf({ port, protocol }: URL): string {
   return port || (protocol === 'https:' ? '443' : '80');
 }

@@ -1,4 +1,10 @@
-import http, { type Agent, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import http, {
+  type Agent,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerResponse,
+} from 'node:http';
 import https from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { transportCode } from '#common';
@@ -21,8 +27,8 @@ export interface ProxyOptions {
   passBack?: string[];
   /** Added to the request, in place of the caller's own of the same name; null removes one. */
   headers?: Record<string, string | null>;
-  /** Added to the reply, in place of the upstream's own of the same name. */
-  addBack?: OutgoingHttpHeaders;
+  /** Added to the reply, in place of the upstream's own of the same name; a function is told what those are. */
+  addBack?: OutgoingHttpHeaders | ((own: IncomingHttpHeaders) => OutgoingHttpHeaders);
   /** Headers of the reply that never pass. */
   holdBack?: string[];
   /** A body that was already read. */
@@ -53,7 +59,9 @@ export async function proxyRequest(
     if (error instanceof BodyTooLarge) throw error;
     return transportCode(error);
   }
-  res.writeHead(reply.statusCode ?? 502, { ...passing(reply.headers, options.passBack), ...options.addBack });
+  const { passBack, addBack } = options;
+  const added = typeof addBack === 'function' ? addBack(reply.headers) : addBack;
+  res.writeHead(reply.statusCode ?? 502, { ...passing(reply.headers, passBack), ...added });
   await pipeline(reply, res).catch(() => {}); // either side left; the other has been told by the broken connection
   return '';
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { asRecord, Refusal } from '#common';
-import type { Envelope, Exchange, ServiceOptions } from '#server';
+import { askedHost, type Envelope, type Exchange, type ServiceOptions } from '#server';
 import type { Settings } from './settings.ts';
 
 /** How the market answers: `ok` with the data beside it, or the reason as `error` with the message and what helps on. */
@@ -63,12 +63,6 @@ function isForeign({ method, headers }: IncomingMessage, corsOrigin: string): bo
   if (!origin) return site !== undefined;
   if (origin === corsOrigin) return false;
   return URL.parse(origin)?.host !== askedHost({ headers });
-}
-
-/** Host and port by which the browser knows this server: a proxy in front tells them. */
-export function askedHost({ headers }: Pick<IncomingMessage, 'headers'>): string {
-  const forwarded = String(headers['x-forwarded-host'] ?? '').split(',')[0]!;
-  return (forwarded.trim() || headers.host || '').toLowerCase();
 }
 
 function isReadable(path: string): boolean {

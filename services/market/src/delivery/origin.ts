@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { askedHost } from '../entrance.ts';
+import { askedHost } from '#server';
 import type { Settings } from '../settings.ts';
 
 type Where = Pick<Settings, 'deliveryBase' | 'downloadPolicy'>;
