@@ -86,8 +86,11 @@ test('a goal stands still after a stop until it is told to go on, and ends at it
   await answers(page).getByText('开始').waitFor();
   await button(page, '改').click();
   await page.getByLabel('最大轮数').fill('1');
-  await page.click('#stop');
+  await page.fill('#input', '等一下');
+  await page.press('#input', 'Enter');
+  await page.click('#stop'); // with a message waiting, the queue is paused
   await status(page).getByText('已停止').waitFor();
+  await page.locator('.queue-item').getByText('删除').click();
   assert.equal(await page.getByLabel('最大轮数').inputValue(), '1', 'an open form keeps what is typed');
   await button(page, '保存').click();
   const bar = page.locator('#goalBar');

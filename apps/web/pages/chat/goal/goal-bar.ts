@@ -4,7 +4,7 @@ import { mount } from '#kit';
 import { changeGoal } from '../../data/goals.ts';
 import { S } from '../chat-state.ts';
 import { $, addNotice, refocus } from '../messages/index.ts';
-import { onQueueChange } from '../turns/queue.ts';
+import { currentQueue, onQueueChange, unpauseQueue } from '../turns/queue.ts';
 import { formHtml, goalForm, openGoalDialog } from './goal-form.ts';
 import { sayLimit } from './goal-rounds.ts';
 import { accepted, goalState, onGoalChange, queueRound, renderGoalBar, roundWaits } from './goal-state.ts';
@@ -85,6 +85,7 @@ async function resume(): Promise<void> {
   if (!goal) return;
   if (!goal.canContinue) return sayLimit(goal.maxRounds); // there are no more rounds to give
   addNotice('目标已继续。');
+  if (currentQueue().items.length === 0) unpauseQueue(); // an empty one shows no button for that
   if (!queueRound(goal)) addNotice('待发送队列还在暂停：点队列托盘上的「继续队列」就会开始跑。');
   renderGoalBar();
 }
