@@ -55,6 +55,7 @@ test('a reviewer tries a version out, confirms what no machine can, and publishe
   await button(dialog, '通过并发布').dblclick();
   await says(page, '已发布 pump-a@1.0.0');
   await says(page, '当前没有待审版本');
+  assert.equal(await page.getByText('已不在待审队列').count(), 0);
   assert.equal(new URL(page.url()).hash, '#/reviews');
   const { status, reviews: records } = (await stored())!;
   assert.deepEqual([status, records?.map(({ action }) => action)], ['published', ['submit', 'approve']]);
@@ -78,6 +79,7 @@ test('a version goes back with a comment, and nobody decides about one that wait
   assert.ok(await comment.evaluate((box) => box.matches(':focus')));
   await comment.fill('请补上车站');
   await button(page, '刷新').click();
+  await button(page, '重跑探测').click();
   await button(page, '驳回退回开发版').click();
   await says(page, '已驳回 pump-a@1.1.0，退回开发版');
   assert.equal((await stored('1.1.0'))?.reviews?.at(-1)?.comment, '请补上车站');

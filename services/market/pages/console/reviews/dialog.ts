@@ -19,18 +19,22 @@ type Change = (part: Partial<Confirmation>) => void;
 
 /**
  * Shows what the gates say of a version under review, and where it runs; there somebody confirms what only a person can,
- * and decides. Ends with the dialog, and with what is still under way then.
+ * and decides. Ends with the dialog, and with what is still under way then; true when it was decided.
  */
-export function openReview(appId: string, version: string): Promise<void> {
+export function openReview(appId: string, version: string): Promise<boolean> {
   return new Promise((resolve) => {
     const place = { appId, version };
     const confirmation: Confirmation = { given: false, reason: '' };
     const staging = stagingCard(place);
     let deciding: Promise<void> | undefined;
+    let isDecided = false;
     const desk = reviewDesk(place, {
       redraw: () => shown.update(),
       isShown: () => shown.open,
-      decided: () => shown.close(),
+      decided() {
+        isDecided = true;
+        shown.close();
+      },
       refused,
     });
     const change: Change = (part) => {
@@ -62,7 +66,7 @@ export function openReview(appId: string, version: string): Promise<void> {
           @click=${sendBack}>驳回退回开发版</button>
         <button type="button" class="primary ${isLacking(desk, confirmation) ? 'locked' : ''}" ?disabled=${!desk.checks}
           aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>`,
-      onClose: () => void Promise.resolve(deciding).then(resolve),
+      onClose: () => void Promise.resolve(deciding).then(() => resolve(isDecided)),
     });
     void desk.examine();
   });

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit';
+import { live } from 'lit/directives/live.js';
 import type { ReviewQueueRow } from '#contracts/market-admin';
 import { confirm, dayAndTime, mount, pageState, whileBusy } from '#kit';
 import { card } from '../parts.ts';
@@ -8,15 +9,8 @@ import { awaiting, checkList, plainCheckState, plainCheckSummary } from './check
 import { type Desk, reviewDesk } from './desk.ts';
 import { openReview } from './dialog.ts';
 
-interface Follow {
-  /** It waits no more. */
-  decided: () => void;
-  /** Somebody may have decided in the dialog. */
-  changed: () => void;
-}
-
-/** One waiting version beside the queue, with what the gates say of it. */
-export function reviewPanel(row: ReviewQueueRow, { decided, changed }: Follow): HTMLElement {
+/** One waiting version beside the queue, with what the gates say of it. `decided` follows when it waits no more. */
+export function reviewPanel(row: ReviewQueueRow, decided: () => void): HTMLElement {
   const element = document.createElement('div');
   const { appId, version } = row;
   const desk = reviewDesk(
@@ -31,7 +25,7 @@ export function reviewPanel(row: ReviewQueueRow, { decided, changed }: Follow): 
     if (desk.loading)
       return card({ title: nameOf(row), content: pageState({ state: 'loading', text: '读取逐关证据…' }) });
     if (!desk.checks) return blocked(row, desk);
-    return html`${evidence(row, desk, changed)} ${decision(row, desk)}`;
+    return html`${evidence(row, desk, decided)} ${decision(row, desk)}`;
   });
   void desk.examine();
   return element;
@@ -48,11 +42,10 @@ function blocked(row: ReviewQueueRow, { fault, examine }: Desk): TemplateResult 
   });
 }
 
-function evidence(row: ReviewQueueRow, { checks, examine }: Desk, changed: () => void): TemplateResult {
+function evidence(row: ReviewQueueRow, { checks, examine }: Desk, decided: () => void): TemplateResult {
   const { appId, version, type, typeLabel, owner, submittedAt, ageHours } = row;
   const look = async () => {
-    await openReview(appId, version);
-    changed();
+    if (await openReview(appId, version)) decided();
   };
   const toConfirm = awaiting(checks!).map(({ name, id }) => name || id);
   return card({
@@ -93,7 +86,8 @@ function decision(row: ReviewQueueRow, desk: Desk): TemplateResult {
     hint: '驳回必填意见',
     content: html`
       <label class="field">审核意见
-        <textarea rows="3" placeholder="例如：能力说明与数据范围不一致，请补充" @input=${type}></textarea>
+        <textarea rows="3" placeholder="例如：能力说明与数据范围不一致，请补充" .value=${live(desk.comment)}
+          @input=${type}></textarea>
       </label>
       <p class="row links">
         <span class="grow message" role="status">${desk.message}</span>

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
-import { dayAndTime, facts, mount, statusTag, toast, whileBusy } from '#kit';
+import { dayAndTime, facts, mount, statusTag, toast } from '#kit';
 import { card, loaded } from '../parts.ts';
 import { ask, errText } from '../session.ts';
 import type { Submission } from './desk.ts';
@@ -31,28 +31,33 @@ export function stagingCard({ appId, version }: Submission): HTMLElement {
     (signal) => ask<StagingEnvironment>(path, { signal }),
     () => redraw(),
   );
+  let rebuilding = false;
   const rebuild = async () => {
+    rebuilding = true;
+    redraw();
     // It is taken down, made and filled anew, each of which may take its time.
     const timeoutMs = 3 * ENVIRONMENT_WORK_MS.page;
     const reply = await ask<StagingEnvironment>(`${path}/rebuild`, { method: 'POST', timeoutMs });
     if (reply.ok && reply.data.ok) toast('审核环境已重建并部署当前送审版本', 'ok');
     else toast(`重建审核环境失败：${reply.ok ? reply.data.error || '未知原因' : errText(reply)}`, 'bad');
+    rebuilding = false;
     await found.load();
   };
+  const button = () =>
+    html`<button type="button" class="small" ?disabled=${rebuilding} @click=${rebuild}>${rebuilding ? '重建中…' : '重建'}</button>`;
   const redraw = mount(element, () =>
     card({
       title: '审核环境',
       hint: '审核员看到的就是这一版包跑起来的环境',
-      content: found.shown((environment) => stagingView(environment, version, rebuild)),
+      content: found.shown((environment) => stagingView(environment, version, button())),
     }),
   );
   void found.load();
   return element;
 }
 
-function stagingView(environment: StagingEnvironment, version: string, rebuild: () => Promise<void>): TemplateResult {
+function stagingView(environment: StagingEnvironment, version: string, again: TemplateResult): TemplateResult {
   const { envId, error, cleanedAt, cleanupError, consoleUrl } = environment;
-  const again = html`<button type="button" class="small rebuild" @click=${whileBusy(rebuild)}>重建</button>`;
   if (!envId) {
     const why = NONE[error ?? ''] ?? `没有审核环境：${error || '未知原因'}`;
     return html`<p class="row"><span class="grow">${why}</span>${again}</p>`;

@@ -43,12 +43,9 @@ export function reviews(): View {
     const name = nameOf(row);
     if (panel && open === name) return;
     open = name;
-    panel = reviewPanel(row, {
-      changed: found.load,
-      decided() {
-        if (open === name) leave(); // else somebody looks at another one by now
-        void found.load();
-      },
+    panel = reviewPanel(row, () => {
+      if (open === name) leave(); // else somebody looks at another one by now
+      void found.load();
     });
     page.redraw();
   };
