@@ -144,7 +144,9 @@ test('an administrator arranges the storefront, and the journal tells who did it
   );
 
   await goTo(page, '审计日志');
-  await row(page, /ops 管理员登录 admin.login console/).first().waitFor();
+  await row(page, /ops 管理员登录 admin.login console/)
+    .first()
+    .waitFor();
   await page.getByLabel('动作').selectOption('catalog.featured.update');
   await says(page, '共 1 条');
   assert.equal(new URL(page.url()).hash, '#/audit?action=catalog.featured.update&limit=100');
