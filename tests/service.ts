@@ -36,6 +36,7 @@ const PORTS = {
   market: 'MARKET_PORT',
   release: 'RELEASE_PORT',
   sim: 'SIM_PORT',
+  web: 'WEB_PORT',
   'webhook-relay': 'RELAY_PORT',
 } as const;
 

@@ -1,0 +1,55 @@
+/** A conversation of the web client, as a list shows it. Times are milliseconds. */
+export interface WebChatSession {
+  id: string;
+  /** Empty until the first question or a person names it. */
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+  messageCount: number;
+}
+
+export interface WebChatMessage {
+  role: 'user' | 'assistant';
+  text: string;
+  at: number;
+  /** Only of an answer that didn't come; `error` says why. */
+  status?: string;
+  error?: string;
+  model?: string;
+}
+
+export type WebChatConversation = Omit<WebChatSession, 'messageCount'> & { messages: WebChatMessage[] };
+
+/** One entry of what a model is given to read. */
+export interface WebChatEntry {
+  role: 'system' | 'user' | 'assistant';
+  content: string;
+}
+
+export interface WebChatRequest {
+  /** A new one is begun when it is missing. */
+  sessionId?: string;
+  messages: WebChatEntry[];
+}
+
+export interface WebChatAnswer {
+  content: string;
+  model: string | null;
+  usage: Record<string, unknown> | null;
+}
+
+/** What every reply to a `WebChatRequest` says beside its data, failed ones included. */
+export interface WebChatPlace {
+  sessionId: string;
+  title: string;
+}
+
+export interface WebChatModel {
+  configured: boolean;
+  model: string | null;
+  /** The host that is asked. */
+  base: string | null;
+}
+
+/** Most characters (UTF-16 units) that one request may hold in all. */
+export const WEB_CHAT_CONTEXT = 32_000;
