@@ -153,6 +153,12 @@ test('whoever sends the whole body before reading gets to know why it was refuse
       assert.match(String(answer), new RegExp(`^HTTP/1.1 ${status} `), `${port} ${target}`);
     }
   }
+
+  const slow = net.connect(refusing.port, '127.0.0.1');
+  slow.write('POST /unread HTTP/1.1\r\nhost: a\r\ncontent-length: 1000000000\r\n\r\n');
+  const [answer] = await once(slow, 'data');
+  assert.match(String(answer), /^HTTP\/1.1 409 /);
+  await once(slow, 'close'); // a browser reads the answer now, instead of sending for minutes
 });
 
 test('a folder is delivered without a way out of it', async (t) => {

@@ -84,10 +84,23 @@ export function createService(options: ServiceOptions): Service {
   const table = buildRouteTable(options.routes);
   const handle = (req: IncomingMessage, res: ServerResponse) => {
     res.on('error', () => {}); // a caller that went away is no fault
-    res.on('finish', () => req.resume()); // many read the answer only when they have sent the whole body
+    res.on('finish', () => letGoBy(req));
     void serveRequest(options, table, req, res);
   };
   return { table, handle, listen: (place) => listen(options, handle, place) };
+}
+
+const LINGER_MS = 5000;
+
+/**
+ * Many read the answer only when they have sent the whole body, which may take minutes. Browsers also read it once they
+ * are cut off.
+ */
+function letGoBy(req: IncomingMessage): void {
+  req.resume();
+  if (req.complete) return;
+  const last = setTimeout(() => req.destroy(), LINGER_MS);
+  req.on('close', () => clearTimeout(last));
 }
 
 async function serveRequest(
