@@ -151,7 +151,11 @@ test('whose log-in expires finds everything as it was, even a dialog half filled
   await report.waitFor({ state: 'detached' });
 
   await page.getByLabel('搜索').fill('客村');
-  await page.getByRole('button', { name: '退出登录' }).click();
+  const leave = () => page.getByRole('button', { name: '退出登录' }).click();
+  await page.route('**/api/logout', (route) => route.fulfill({ status: 503, body: '' }), { times: 1 });
+  await leave();
+  await page.getByText('退出失败').waitFor();
+  await leave();
   await page.getByText('已退出').waitFor();
   await signIn(page);
   await rows(page).first().waitFor();

@@ -1,8 +1,10 @@
 import { html, nothing } from 'lit';
+import { refusalText } from '../blocks/refusal.ts';
 import type { Field, Values } from '../form/fields.ts';
 import { form } from '../form/form.ts';
 import { type Layer, layer } from '../layer.ts';
 import { type Reply, request } from '../request.ts';
+import { toast } from '../toast.ts';
 
 export interface Person {
   name: string;
@@ -27,7 +29,9 @@ export interface SessionOptions<Fields extends readonly Field[]> {
   who: () => Promise<Person | null>;
   /** The log-in screen, or a function that leads to a page elsewhere where one logs in. */
   signIn: SignIn<Fields> | (() => void);
-  signOut: () => Promise<unknown>;
+  /** A reply that is refused leaves the person signed in. */
+  // biome-ignore lint/suspicious/noConfusingVoidType: a `signOut` that gives nothing has done its work
+  signOut: () => Promise<Reply<unknown> | void>;
   /** Said when somebody has to log in again, and after logging out. */
   texts?: { expired?: string; signedOut?: string };
 }
@@ -91,7 +95,9 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
       for (const tell of listeners) tell(now);
     },
     async signOut() {
-      await options.signOut();
+      const reply = await options.signOut();
+      // whoever leaves a shared machine must not take a session for ended that goes on
+      if (reply && !reply.ok && reply.status !== 401) return toast(refusalText(reply, '退出失败'), 'bad');
       change(null);
       for (const tell of listeners) tell(null);
       screen.show(texts.signedOut ?? '已退出');

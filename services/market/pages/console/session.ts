@@ -44,8 +44,9 @@ export const session = consoleSession({
         aside: introduction,
       },
   signOut: async () => {
-    await ask(forReviewers ? 'auth/logout' : 'console/logout', { method: 'POST' });
+    const reply = await ask(forReviewers ? 'auth/logout' : 'console/logout', { method: 'POST' });
     token = '';
+    return reply;
   },
   texts: { expired: '会话已过期，请重新登录' },
 });
@@ -60,13 +61,16 @@ export const operatorRole = () => (session.person as Operator | null)?.code ?? '
  *     if (!reply.ok) return errText(reply);
  */
 export async function ask<T>(path: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const headers = token ? { ...options.headers, 'x-market-token': token } : options.headers;
+  const headers = { ...options.headers, ...credentials() };
   const reply = await session.request(path.startsWith('/') ? path : `${API}/${path}`, { ...options, headers });
   if (reply.status === 401 && !session.person) token = '';
   // The reviews answer alike to whoever has no right and to whose log-in has expired; the account's own page knows.
   if (reply.body?.error === 'review_required') await session.request(`${API}/auth/me`);
   return reply.ok ? { ...reply, data: reply.body } : reply;
 }
+
+/** The headers by which the market knows who asks, where the cookie alone doesn't say so. */
+export const credentials = (): Record<string, string> => (token ? { 'x-market-token': token } : {});
 
 /** Why a call came to nothing, in a line. */
 export function errText({ status, message, body }: Reply<unknown>): string {
