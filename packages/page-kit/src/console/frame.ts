@@ -89,7 +89,10 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
 
   addEventListener('hashchange', () => {
     if (session && !session.person) return; // the address waits for whoever signs in
+    const asked = location.hash;
     closeLayers();
+    // A drawer takes its name out of the address as it closes, which may be the very one that was asked for.
+    if (location.hash !== asked) history.replaceState(history.state, '', asked);
     enter();
     requestAnimationFrame(() => open?.element.focus({ preventScroll: true })); // by then it is drawn
   });

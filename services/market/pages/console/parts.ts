@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import { latest, pageState, type Reply, whileBusy } from '#kit';
+import { dayAndTime, latest, pageState, type Reply, whileBusy } from '#kit';
 import { page } from './known.ts';
 import { errText } from './session.ts';
 
@@ -96,6 +96,12 @@ export function picker(
     <select aria-label=${label} @change=${({ currentTarget }: Event) => pick((currentTarget as HTMLSelectElement).value)}>
       ${all.map(([value, text]) => html`<option value=${value} .selected=${live(value === now)}>${text}</option>`)}
     </select>`;
+}
+
+/** A moment in a narrow column: the day, and the time below it. */
+export function dayOverTime(at: string | null | undefined): TemplateResult {
+  const [day, time] = dayAndTime(at).split(' ');
+  return html`${day}${time ? html`<div class="hint">${time}</div>` : nothing}`;
 }
 
 /** What happened, newest first. `code` gives the mark its colour, as for a pill. */

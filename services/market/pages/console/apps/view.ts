@@ -1,5 +1,117 @@
-import { pageState, type View } from '#kit';
+import { html, nothing, type TemplateResult } from 'lit';
+import type { AdminAppRow } from '#contracts/market-admin';
+import { type DataTable, dataTable, noteInAddress, orDash, pageState, readAddress, type View } from '#kit';
+import { readCatalog } from '../catalog/catalog.ts';
+import { page } from '../known.ts';
+import { dayOverTime, head } from '../parts.ts';
+import { offlineVersion } from '../reviews/releases.ts';
+import { ask, errText } from '../session.ts';
+import { uploadVersion } from '../uploads/dialog.ts';
+import { latestStatusCell, pill, typeBadge } from '../words/pills.ts';
+import { type AppDrawer, openApp } from './drawer.ts';
+import { type AppFilter, appFilterQuery, filterIn, filterTools, ownerName } from './filters.ts';
 
+/** Every app of the market. */
 export function apps(): View {
-  return { id: 'apps', label: '应用管理', draw: () => pageState({ state: 'empty', text: '应用管理' }) };
+  let filter = filterIn(new URLSearchParams());
+  let all: readonly AdminAppRow[] = [];
+  let shown: AppDrawer | undefined;
+  const tools = filterTools((part) => {
+    if (readAddress().path[0] !== 'apps') return; // left before the search was typed to its end
+    Object.assign(filter, part);
+    noteInAddress({ ...filter, q: filter.q.trim() });
+    void table.load();
+  });
+  const open = (appId: string, tab = '', review = '') => {
+    shown = openApp(appId, { tab, review, changed: table.load });
+  };
+  const isShown = (app: AdminAppRow) => !filter.owner || ownerName(app) === filter.owner;
+  const table: DataTable<AdminAppRow> = dataTable({
+    label: '应用',
+    key: ({ appId }) => appId,
+    async load(signal) {
+      const [list] = await Promise.all([
+        ask<{ apps: AdminAppRow[] }>(`admin/apps${appFilterQuery(filter)}`, { signal }),
+        readCatalog(signal), // without it the categories of earlier stay
+      ]);
+      if (!list.ok) return errText(list);
+      if (!signal.aborted) all = list.data.apps;
+      page.redraw();
+      return list.data.apps;
+    },
+    loading: '加载应用…',
+    filter: isShown,
+    tools: () => tools(filter, all),
+    open: { label: ({ name, appId }) => `查看 ${name || appId} 应用详情`, run: ({ appId }) => open(appId) },
+    empty: () => (appFilterQuery({ ...filter, sort: '' }) ? noMatch() : noApps()),
+    unmatched: noMatch,
+    columns: [
+      { title: '应用', class: 'long', cell: nameCell },
+      { title: '开发者', class: 'slim', cell: ownerCell },
+      { title: '当前版本', cell: versionCell },
+      { title: '状态', cell: latestStatusCell },
+      { title: '分类', cell: ({ category }) => category?.name || '其他' },
+      { title: '更新时间', cell: ({ updatedAt }) => dayOverTime(updatedAt) },
+      { title: '操作', class: 'actions', cell: (app) => actions(app, filter, table.load) },
+    ],
+  });
+  const count = () => {
+    const visible = all.filter(isShown).length;
+    return filter.owner ? `${visible} / ${all.length}` : visible;
+  };
+  return {
+    id: 'apps',
+    label: '应用管理',
+    enter({ query }) {
+      filter = filterIn(query);
+      void table.load();
+      const appId = query.get('open');
+      if (!appId) return;
+      // It has waited below the log-in, and may have been refused meanwhile.
+      if (shown?.open && shown.appId === appId) void shown.load();
+      else open(appId, query.get('tab') ?? '', query.get('review') ?? '');
+    },
+    draw: () => html`
+      ${head(
+        '应用管理',
+        `共 ${count()} 个应用 · 行点击打开右侧抽屉`,
+        table.load,
+        html`<button type="button" class="primary" @click=${() => uploadVersion()}>上传版本</button>`,
+      )}
+      ${table.element}`,
+  };
+}
+
+const noMatch = () => pageState({ state: 'empty', text: '当前筛选没有匹配的应用', more: '清除筛选条件后重试' });
+const noApps = () =>
+  pageState({
+    state: 'empty',
+    text: '还没有应用',
+    more: '点「上传版本」用新 appId 上传即新建，或让开发者在 /market/dev/ 发布。',
+  });
+
+const nameCell = ({ appId, name, featured, type, typeLabel, description }: AdminAppRow): TemplateResult => html`
+  <b>${name || appId}</b> ${featured ? pill('recommend', '推荐') : nothing} ${typeBadge(type, typeLabel)}
+  <div class="hint"><code>${appId}</code></div>
+  <div class="hint two-lines" title=${description}>${orDash(description)}</div>`;
+
+const ownerCell = ({ owner }: AdminAppRow) =>
+  owner ? html`${owner.name}<div class="hint">${owner.email}</div>` : html`<span class="muted">平台代传</span>`;
+
+const versionCell = ({ publishedVersion, latestVersion }: AdminAppRow): TemplateResult => html`
+  ${publishedVersion ? `v${publishedVersion}` : '未上架'}
+  <div class="hint">最新 ${latestVersion ? `v${latestVersion}` : '—'}</div>`;
+
+function actions(app: AdminAppRow, filter: AppFilter, load: () => Promise<void>): TemplateResult {
+  const { appId, latestStatus, latestVersion, publishedVersion } = app;
+  const review = app.reviewVersion || (latestStatus === 'review' ? latestVersion : '');
+  const link = (label: string, more: Record<string, string>) =>
+    html`<a class="button small" href="#/apps${appFilterQuery(filter, { open: appId, ...more })}">${label}</a>`;
+  const offline = async () => {
+    if (await offlineVersion(appId, publishedVersion!)) await load();
+  };
+  return html`
+    ${link('详情', { tab: 'overview' })} ${review ? link('去审核', { tab: 'versions', review }) : nothing}
+    ${publishedVersion ? html`<button type="button" class="small" @click=${offline}>下架</button>` : nothing}
+    <a class="button small" href="/market/?app=${encodeURIComponent(appId)}" target="_blank" rel="noreferrer">门面</a>`;
 }

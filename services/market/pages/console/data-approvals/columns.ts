@@ -39,14 +39,17 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
     cell(request) {
       const { status, keyId } = request;
       if (status !== 'pending') return keyId ? html`<code title=${keyId}>${keyId.slice(0, 12)}</code>` : '—';
-      return decisions(
-        () => rejectKeyRequest(request),
-        () => approveKeyRequest(request),
-        load,
-      );
+      return keyRequestDecisions(request, load);
     },
   },
 ];
+
+export const keyRequestDecisions = (request: AppKeyRequest, load: Reload): TemplateResult =>
+  decisions(
+    () => rejectKeyRequest(request),
+    () => approveKeyRequest(request),
+    load,
+  );
 
 /** What users ask for. */
 export const userColumns = (load: Reload): Column<DataRequest>[] => [

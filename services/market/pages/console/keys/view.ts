@@ -1,15 +1,16 @@
 import { html, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { AdminAppRow } from '#contracts/market-admin';
-import { dataTable, dayAndTime, noteInAddress, orDash, pageState, type View, whileBusy } from '#kit';
+import { dataTable, noteInAddress, orDash, pageState, type View } from '#kit';
 import { known, noteWaiting, page } from '../known.ts';
-import { head, loaded, picker } from '../parts.ts';
+import { dayOverTime, head, loaded, picker } from '../parts.ts';
 import { ask } from '../session.ts';
 import { expiringSoon, keyFingerprint, keyStateOf, scopeText } from '../words/data.ts';
 import { KEY_KIND_LABEL, KEY_STATUS_LABEL, keyKindLabel } from '../words/labels.ts';
 import { keyStatusPill } from '../words/pills.ts';
 import { dayOf } from '../words/texts.ts';
-import { issueKey, revealKey, revokeKey, showKey } from './operations.ts';
+import { keyActions } from './actions.ts';
+import { issueKey } from './operations.ts';
 import type { AppKeyRecord } from './records.ts';
 
 const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
@@ -78,8 +79,8 @@ export function keys(): View {
         value: ({ expiresAt }) => expiresAt,
         cell: ({ expiresAt }) => (expiresAt ? dayOf(expiresAt) : '长期'),
       },
-      { title: '创建', value: ({ createdAt }) => createdAt, cell: createdCell },
-      { title: '操作', class: 'actions', cell: (key) => actions(key, found.load) },
+      { title: '创建', value: ({ createdAt }) => createdAt, cell: ({ createdAt }) => dayOverTime(createdAt) },
+      { title: '操作', class: 'actions', cell: (key) => keyActions(key, found.load) },
     ],
   });
   const issue = async () => {
@@ -148,28 +149,3 @@ const keyCell = ({ keyId, mask }: AppKeyRecord, fingerprint = '—'): TemplateRe
 
 const appCell = ({ appId }: AppKeyRecord, app: AdminAppRow | undefined): TemplateResult =>
   html`${app?.name || appId}<div class="hint">${orDash(appId)}</div>`;
-
-function createdCell({ createdAt }: AppKeyRecord): TemplateResult {
-  const [day, time] = dayAndTime(createdAt).split(' ');
-  return html`${day}<div class="hint">${time}</div>`;
-}
-
-function actions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {
-  const { keyId, vaulted } = key;
-  const revoke = async () => {
-    if (await revokeKey(keyId)) await load();
-  };
-  const isActive = keyStateOf(key) === 'active';
-  return html`
-    <button type="button" class="small" @click=${() => showKey(key)}>详情</button>
-    ${
-      vaulted
-        ? html`<button type="button" class="small" @click=${whileBusy(() => revealKey(keyId))}>查看</button>`
-        : html`<span class="hint">仅数据服务</span>`
-    }
-    ${
-      isActive
-        ? html`<button type="button" class="small danger" @click=${revoke}>吊销</button>`
-        : html`<span class="hint">已失效</span>`
-    }`;
-}

@@ -1,0 +1,26 @@
+import { html, type TemplateResult } from 'lit';
+import { whileBusy } from '#kit';
+import { keyStateOf } from '../words/data.ts';
+import { revealKey, revokeKey, showKey } from './operations.ts';
+import type { AppKeyRecord } from './records.ts';
+
+/** What can be done with a key, wherever it is listed. */
+export function keyActions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {
+  const { keyId, vaulted } = key;
+  const revoke = async () => {
+    if (await revokeKey(keyId)) await load();
+  };
+  const isActive = keyStateOf(key) === 'active';
+  return html`
+    <button type="button" class="small" @click=${() => showKey(key)}>详情</button>
+    ${
+      vaulted
+        ? html`<button type="button" class="small" @click=${whileBusy(() => revealKey(keyId))}>查看</button>`
+        : html`<span class="hint">仅数据服务</span>`
+    }
+    ${
+      isActive
+        ? html`<button type="button" class="small danger" @click=${revoke}>吊销</button>`
+        : html`<span class="hint">已失效</span>`
+    }`;
+}
