@@ -19,6 +19,23 @@ test('the composer is as high while a turn runs, in a narrow window too, and its
   assert.ok(send.y === stop.y && send.x + send.width > box.x + box.width - 16, JSON.stringify({ box, stop, send }));
 });
 
+test('a question, waiting messages, files and a long draft leave every button in reach', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'), { viewport: { width: 1000, height: 700 } });
+  const options = Array.from({ length: 9 }, (_, n) => ({ label: `${n} 号站`, description: '两台水泵' }));
+  await say(page, '开始', { tool: 'ask_user', input: { question: '哪些站？', options } });
+  const confirm = page.getByRole('button', { name: '确认', exact: true });
+  await confirm.waitFor();
+  for (let n = 0; n < 5; n++) await say(page, `再看 ${n}`);
+  const file = { name: '巡检.csv', mimeType: 'text/csv', buffer: Buffer.from('1') };
+  await page.setInputFiles('#fileInput', Array(10).fill(file));
+  await page.fill('#input', '很长的草稿\n'.repeat(30));
+  const places = await page.evaluate(`[...document.querySelectorAll('.goal-bar, .ask-foot, .queue-head, #send')]
+    .map((one) => one.getBoundingClientRect()).map(({ top, bottom }) => top >= 0 && bottom <= innerHeight)`);
+  assert.deepEqual(places, [true, true, true, true]);
+  for (const button of [confirm, page.locator('#stop'), page.locator('#send')]) await button.click({ trial: true });
+});
+
 test('the members of a team stand in columns, whatever is known of each', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
