@@ -3,6 +3,13 @@
 export const ENV_TYPES = ['dev', 'test', 'staging', 'prod'] as const;
 export type EnvType = (typeof ENV_TYPES)[number];
 
+export const ENV_TYPE_LABEL: Readonly<Record<EnvType, string>> = Object.freeze({
+  dev: 'dev 开发',
+  test: 'test 测试',
+  staging: 'staging 预发',
+  prod: 'prod 生产',
+});
+
 /** One place for an app's back end. It has a share of a host and at most one app. */
 export interface VmRecord {
   id: string;

@@ -13,6 +13,8 @@ export interface ConsoleOptions {
   documentTitle?: string;
   /** Address of the picture before the title. */
   mark?: string;
+  /** What the picture shows, for those who don't see it. */
+  markText?: string;
   /** Absent where somebody is always signed in, or it does not matter. */
   session?: Session;
   /** `退出登录` when not given; without a text there is no way out, as for whom another service has signed in. */
@@ -125,10 +127,10 @@ function frameView(
   rooms: readonly Room[],
   open: Room | undefined,
 ): TemplateResult {
-  const { title, subtitle, mark, session, signOutLabel = () => '退出登录', bar, foot } = options;
+  const { title, subtitle, mark, markText = '', session, signOutLabel = () => '退出登录', bar, foot } = options;
   return html`
     <header class="console-bar">
-      ${mark ? html`<img src=${mark} alt="" width="24" height="24">` : nothing}
+      ${mark ? html`<img src=${mark} alt=${markText} width="24" height="24">` : nothing}
       <strong>${title}</strong>
       ${subtitle ? html`<span class="subtitle cut">${subtitle}</span>` : nothing}
       <div class="bar">

@@ -3,7 +3,7 @@ import { countBadge } from '../blocks/tabs.ts';
 import { type Address, readAddress } from './address.ts';
 
 export interface View {
-  /** The address: `#/<id>`. */
+  /** The address: `#/<id>`. `*` has every address that no other view has, and stands in no navigation. */
   id: string;
   label: string;
   /** Names with the same group stand together below it. */
@@ -31,7 +31,8 @@ export function placeIn(views: readonly (View | ViewLink)[], rewrite = (hash: st
   };
   note(rewrite(location.hash));
   const all = views.filter((view) => 'draw' in view);
-  const named = all.find(({ id }) => id === readAddress().path[0]);
+  const [name] = readAddress().path;
+  const named = name ? (all.find(({ id }) => id === name) ?? all.find(({ id }) => id === '*')) : undefined;
   const view = named ?? all[0];
   if (!view) return undefined;
   if (!named) note(`#/${view.id}`);
@@ -40,7 +41,8 @@ export function placeIn(views: readonly (View | ViewLink)[], rewrite = (hash: st
 
 /** The names of all views, group by group. */
 export function navigation(views: readonly (View | ViewLink)[], open: View | undefined): TemplateResult[] {
-  const groups = [...Map.groupBy(views, ({ group = '' }) => group)];
+  const shown = views.filter((view) => !('draw' in view) || view.id !== '*');
+  const groups = [...Map.groupBy(shown, ({ group = '' }) => group)];
   return groups.map(
     ([name, members]) => html`
       <div class="group">

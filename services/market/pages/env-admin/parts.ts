@@ -1,7 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import { ifDefined } from 'lit/directives/if-defined.js';
+import { ENV_TYPE_LABEL } from '#contracts/environments';
 import type { MyEnvRow } from '#contracts/market-environments';
 import { toast as addToast, statusTag, type Tone, whileBusy } from '#kit';
+import { textOf } from '../console/words/labels.ts';
 import { isReadOnly, RO_TIP } from './session.ts';
 
 const TOAST_MS = 3200;
@@ -10,16 +12,10 @@ export function toast(text: string, tone?: Tone): void {
   addToast(text, tone, TOAST_MS);
 }
 
-const TYPE_LABEL: Record<string, readonly [label: string, tone: Tone]> = {
-  dev: ['dev 开发', 'info'],
-  test: ['test 测试', 'plain'],
-  staging: ['staging 预发', 'warn'],
-  prod: ['prod 生产', 'bad'],
-};
+const TYPE_TONE: Record<string, Tone> = { dev: 'info', staging: 'warn', prod: 'bad' };
 
 export function typeTag(type: string | null): TemplateResult {
-  const [label, tone] = TYPE_LABEL[type ?? ''] ?? [type || '未分类', 'plain'];
-  return statusTag(tone, label);
+  return statusTag(TYPE_TONE[type ?? ''] ?? 'plain', type ? textOf(ENV_TYPE_LABEL, type) : '未分类');
 }
 
 export function sizeText({ cpu, memMB, diskGB }: Pick<MyEnvRow, 'cpu' | 'memMB' | 'diskGB'>): string {

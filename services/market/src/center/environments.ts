@@ -26,7 +26,7 @@ export async function centerEnvs(environments: EnvironmentClient) {
   if (fault) {
     const message = '环境服务不可达；页面应显示"环境数据不可用"，不要显示 0 台环境';
     const nothing = { quota: null, usage: null, vms: [], hosts: [], alerts: [], runningReleases: [] };
-    return { ok: false, stale: true, error: fault, message, ...types, ...nothing };
+    return { ok: false as const, stale: true, error: fault, message, ...types, ...nothing };
   }
   const { quota = null, usage = null, vms = [] } = overview.data ?? {};
   const reason = firstFault(hosts, alerts, releases);

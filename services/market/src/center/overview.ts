@@ -39,7 +39,7 @@ export async function centerOverview(dataRoot: string, environments: Environment
     },
     todos: [
       ...queue.slice(0, MOST_REVIEWS).map(({ appId, name, version, submittedAt, ageHours }) => ({
-        kind: 'review',
+        kind: 'review' as const,
         appId,
         version,
         title: `${name || appId} ${version} 待审`,
@@ -48,7 +48,7 @@ export async function centerOverview(dataRoot: string, environments: Environment
         href: `#/reviews?open=${encodeURIComponent(appId)}@${encodeURIComponent(version)}`,
       })),
       ...pendingDevs.slice(0, MOST_PEOPLE).map(({ id, name, email, createdAt }) => ({
-        kind: 'dev_pending',
+        kind: 'dev_pending' as const,
         id,
         title: `开发者 ${name || email} 待批准`,
         at: createdAt,
@@ -58,7 +58,7 @@ export async function centerOverview(dataRoot: string, environments: Environment
         .filter(isPending)
         .slice(0, MOST_PEOPLE)
         .map(({ id, email, wantApps, createdAt }) => ({
-          kind: 'dev_apply',
+          kind: 'dev_apply' as const,
           id,
           title: `${email} 申请 ${wantApps} 个应用额度`,
           at: createdAt,

@@ -20,7 +20,13 @@ export function sessionView(reviewer: ReviewerIdentity | null, dev: PublicDev | 
   if (dev) {
     const { id, name, email } = dev;
     const capable = { capable: false, ...REVIEWER_CAPABILITY };
-    return { role: 'dev', actor: name || email || id, devId: id, capabilities: CAPABILITIES.dev, reviewer: capable };
+    return {
+      role: 'dev' as const,
+      actor: name || email || id,
+      devId: id,
+      capabilities: CAPABILITIES.dev,
+      reviewer: capable,
+    };
   }
   const message = '请先登录：管理员/审核员用 /market/console/ 或 /market/user/，开发者用 /market/dev/';
   const nobody = { ok: false, role: 'anonymous', capabilities: CAPABILITIES.anonymous, asOf };

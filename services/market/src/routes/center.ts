@@ -1,4 +1,5 @@
 import { describeError, Refusal } from '#common';
+import type * as views from '#contracts/market-center-views';
 import type { PublicDev } from '#contracts/market-people';
 import { type RouteContext, type RouteOptions, type RouteSpec, route, routeGroup } from '#server';
 import { VERSION } from '../about.ts';
@@ -43,29 +44,51 @@ export function centerRoutes(parts: Parts): RouteSpec[] {
   const myAppOwner = owner('这是开发者工作台：请用开发者账号登录 /market/dev/；管理员请用 #/apps');
 
   const routes = [
-    view('/session', {}, async (ctx, asOf) => ({
-      ...sessionView(await identities.reviewerIdentity(ctx), await developer(ctx), asOf),
-      ...market,
-    })),
-    view('/overview', { caller: reviewer }, async () => ({
-      ...market,
-      ...(await centerOverview(dataRoot, environments)),
-    })),
-    view('/apps', admin, ({ query }) => centerApps(dataRoot, environments, query)),
-    view('/apps/:appId/aggregate', admin, async ({ params }) => ({
-      ...market,
-      ...(await centerApp(dataRoot, environments, params.appId!)),
-    })),
+    view(
+      '/session',
+      {},
+      async (ctx, asOf): Promise<views.CenterSession> => ({
+        ...sessionView(await identities.reviewerIdentity(ctx), await developer(ctx), asOf),
+        ...market,
+      }),
+    ),
+    view(
+      '/overview',
+      { caller: reviewer },
+      async (): Promise<views.CenterOverview> => ({
+        ...market,
+        ...(await centerOverview(dataRoot, environments)),
+      }),
+    ),
+    view('/apps', admin, ({ query }): Promise<views.CenterApps> => centerApps(dataRoot, environments, query)),
+    view(
+      '/apps/:appId/aggregate',
+      admin,
+      async ({ params }): Promise<views.CenterApp> => ({
+        ...market,
+        ...(await centerApp(dataRoot, environments, params.appId!)),
+      }),
+    ),
     view('/apps/:appId/blockers', admin, ({ params }) => appBlockers(dataRoot, environments, params.appId!)),
     view('/my-apps', { caller: myAppsOwner }, ({ caller }) => myApps(dataRoot, environments, caller)),
-    view('/my-apps/:appId', { caller: myAppOwner }, async ({ params, caller }) => ({
-      ...market,
-      ...(await myApp(dataRoot, environments, caller, params.appId!)),
-    })),
-    view('/envs', admin, () => centerEnvs(environments)),
-    view('/envs/:envId', admin, ({ params }, asOf) => centerEnv(dataRoot, environments, params.envId!, asOf)),
-    view('/reviews/:appId/:version', { caller: reviewer }, ({ params }) =>
-      reviewDetail(dataRoot, params.appId!, params.version!),
+    view(
+      '/my-apps/:appId',
+      { caller: myAppOwner },
+      async ({ params, caller }): Promise<views.MyApp> => ({
+        ...market,
+        ...(await myApp(dataRoot, environments, caller, params.appId!)),
+      }),
+    ),
+    view('/envs', admin, (): Promise<views.CenterEnvs> => centerEnvs(environments)),
+    view(
+      '/envs/:envId',
+      admin,
+      ({ params }, asOf): Promise<views.CenterEnv> => centerEnv(dataRoot, environments, params.envId!, asOf),
+    ),
+    view(
+      '/reviews/:appId/:version',
+      { caller: reviewer },
+      ({ params }): Promise<views.ReviewDetail> => reviewDetail(dataRoot, params.appId!, params.version!),
     ),
     route('POST', `${CENTER}/listings/reconcile`, admin, async () => {
       const asOf = new Date().toISOString();

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit';
 import { deepFreeze } from '#common/text';
+import { ENV_TYPE_LABEL } from '#contracts/environments';
 import { orDash, statusTag } from '#kit';
 import { leadTo } from '../../client/index.ts';
 import { appEnvironments, myEnvironments } from '../../data/environments.ts';
@@ -7,12 +8,7 @@ import { nameIn } from '../data-scopes.ts';
 import { read, reasonOf, whenRead } from './load.ts';
 import type { Detail, EnvironmentRow, Named } from './records.ts';
 
-export const ENV_TYPE_TEXT: Readonly<Record<string, string>> = deepFreeze({
-  dev: 'dev 开发',
-  test: 'test 测试',
-  staging: 'staging 预发',
-  prod: 'prod 生产',
-});
+export const ENV_TYPE_TEXT: Readonly<Record<string, string>> = ENV_TYPE_LABEL;
 
 export const ENV_RUN_TEXT: Named = deepFreeze({
   running: { text: '运行中', tone: 'ok' },
