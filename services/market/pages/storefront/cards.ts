@@ -17,9 +17,11 @@ export function card(app: StoreApp, open: Open): TemplateResult {
       <header>
         <h3 class="cut" title=${name}>${name}</h3>
         ${featured ? html`<span class="tag accent">推荐</span>` : nothing}
-        ${typeBadge(app.type, app.typeLabel || shapeOf(app).label)}
       </header>
-      <p class="hint cut">${appId} · v${publishedVersion}</p>
+      <div class="row">
+        <span class="hint cut">${appId} · v${publishedVersion}</span>
+        ${typeBadge(app.type, app.typeLabel || shapeOf(app).label)}
+      </div>
       <p class="about ${description ? '' : 'muted'}">${description || '（无说明）'}</p>
       <p class="tags">
         <span class="tag">${categoryOf(app).name}</span>
