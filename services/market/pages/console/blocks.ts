@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import { dayAndTime } from '#kit';
 
 // What the market's back offices draw alike, whoever is signed in there.
 

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { dayAndTime, latest, pageState, type Reply, whileBusy } from '#kit';
+import { latest, pageState, type Reply, whileBusy } from '#kit';
 import { page } from './known.ts';
 import { errText } from './session.ts';
 
-export { card, picker, timeline } from './blocks.ts';
+export { card, dayOverTime, picker, timeline } from './blocks.ts';
 
 export interface Loaded<T> {
   /** Null until it came. */
