@@ -1,4 +1,5 @@
-import { describeError } from '#common';
+import path from 'node:path';
+import { describeError, keepFileLock } from '#common';
 import { endOnSignal, outliveFaults } from '#server';
 import { loadDriver } from './adapters/index.ts';
 import { resumeAll, stopAll } from './lifecycle/resume.ts';
@@ -12,16 +13,15 @@ const LAST_MS = 2000;
 const settings = readSettings(process.env);
 const { host, port, data, hosts } = settings;
 console.log(`[env] hosts=${hosts.map(({ id, executable }) => (executable ? id : `${id}:ro`)).join(',')}`);
+// Each would start and stop the other's environments.
+if (!keepFileLock(path.join(data, 'vms.json'))) giveUp(`已有另一个环境服务在使用 ${data}`);
 
 const driver = loadDriver(process.env, data);
 const adapterState = { available: true, note: driver.note, ...(await driver.detect?.()) };
 const parts = createParts(settings, driver, adapterState);
 const running = await createEnvironmentService(parts)
   .listen({ host, port })
-  .catch((error) => {
-    console.error(`[envsvc] 监听失败 ${host}:${port} — ${describeError(error)}`);
-    process.exit(1);
-  });
+  .catch((error) => giveUp(`监听失败 ${host}:${port} — ${describeError(error)}`));
 outliveFaults('envsvc');
 endOnSignal(running, () => {
   setTimeout(() => process.exit(0), LAST_MS);
@@ -33,3 +33,8 @@ if (!adapterState.available) {
   console.warn(`[envsvc] 警告：驱动 ${settings.driver} 不可用（${adapterState.error}），创建会返回 503`);
 }
 resumeAll(parts).catch((error) => console.error('[envsvc] 环境没能全部重新启动', error));
+
+function giveUp(reason: string): never {
+  console.error(`[envsvc] ${reason}`);
+  process.exit(1);
+}

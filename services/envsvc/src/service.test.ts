@@ -45,6 +45,12 @@ test('each door opens to its own token, and some to everybody', async (t) => {
   }
 });
 
+test('a data folder belongs to one service', async (t) => {
+  const { folder } = await startService(t, 'envsvc');
+  const second = startService(t, 'envsvc', { ENV_DATA: path.join(folder, 'services/var/envsvc') });
+  await assert.rejects(second, /已有另一个环境服务在使用/);
+});
+
 test('calls of an app reach its back end as they are, without anything of the caller', async (t) => {
   const service = await startEnvironments(t, {
     ENV_HOSTS: JSON.stringify([HOST, { ...HOST, id: 'far', executable: true }]),
