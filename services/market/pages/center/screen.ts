@@ -1,0 +1,88 @@
+import { html, nothing } from 'lit';
+import type { Viewed } from '#contracts/market-center-views';
+import { type Address, latest, pageState, type Reply } from '#kit';
+import { head } from './parts.ts';
+import { ask, page, whyNot } from './session.ts';
+
+/** What stands at an address. */
+export interface Screen {
+  /** Called whenever somebody comes there. */
+  enter(address: Address): void;
+  draw(address: Address): unknown;
+}
+
+export interface Reading<T> {
+  /** Null until it came. */
+  readonly reply: Reply<Viewed<T>> | null;
+  readonly loading: boolean;
+  /** Asks for a view of the center. What another query found there stays until the answer comes; anything else goes. */
+  load(path: string): Promise<void>;
+}
+
+/** The newest question's answer, for what follows one thing at a time. */
+export function reading<T>(took: (value: Viewed<T>) => void = () => {}): Reading<T> {
+  const newest = latest();
+  let asked = '';
+  let loading = false;
+  let reply: Reply<Viewed<T>> | null = null;
+  return {
+    get reply() {
+      return reply;
+    },
+    get loading() {
+      return loading;
+    },
+    async load(path) {
+      const signal = newest();
+      const [place = ''] = path.split('?');
+      if (place !== asked) reply = null;
+      asked = place;
+      loading = true;
+      const answer = await ask<Viewed<T>>(path, { signal });
+      if (signal.aborted) return;
+      loading = false;
+      reply = answer;
+      if (answer.ok) took(answer.data);
+      page.redraw();
+    },
+  };
+}
+
+interface ScreenOptions<T> {
+  /** The view of the center that says what stands there. */
+  from: (address: Address) => string;
+  /** Called with every answer, before it is drawn. */
+  took?: (value: Viewed<T>) => void;
+  shown: (value: Viewed<T>, address: Address) => unknown;
+  failed: (reply: Reply<unknown>, again: () => void, address: Address) => unknown;
+}
+
+/** A screen that shows one view of the center. */
+export function screen<T>({ from, took, shown, failed }: ScreenOptions<T>): Screen {
+  const found = reading<T>(took);
+  return {
+    enter: (address) => void found.load(from(address)),
+    draw(address) {
+      const { reply } = found;
+      const again = () => void found.load(from(address));
+      if (!reply) return pageState({ state: 'loading' });
+      if (reply.status === 0) return trouble('加载失败', '前端异常', whyNot(reply), again);
+      if (!reply.ok) return failed(reply, again, address);
+      try {
+        return [found.loading ? html`<div class="loading passing"></div>` : nothing, shown(reply.data, address)];
+      } catch (fault) {
+        reportError(fault);
+        return trouble('加载失败', '前端异常', (fault as Error).message, again);
+      }
+    },
+  };
+}
+
+/** A view that has nothing to show because something went wrong. */
+export const trouble = (title: string, text: string, more: unknown, again?: () => void, line?: string) => [
+  head({ title, line }),
+  pageState({ state: 'failed', text, more, act: again }),
+];
+
+export const notGathered = (title: string) => (reply: Reply<unknown>, again: () => void) =>
+  trouble(title, '聚合失败', whyNot(reply), again);
