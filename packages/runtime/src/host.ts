@@ -2,6 +2,7 @@ export { codeRoot as ROOT } from '#common';
 export { classifyError } from '#contracts/agent-failures';
 export { readWorkspaceDir } from '#profile';
 export {
+  agentEntryIn,
   bundledDsh,
   readRuntimeConfig,
   resolveApiKey,

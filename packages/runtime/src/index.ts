@@ -28,6 +28,7 @@ export {
   writeEngineRows,
 } from './builtin-plugins.ts';
 export {
+  agentEntryIn,
   ask,
   askStream,
   boundedToolResult,

@@ -18,18 +18,18 @@ export function resolveDsh(): AgentEntry {
   }
   const bundled = bundledDsh();
   if (fs.existsSync(bundled)) return { bin: bundled, source: 'bundled', exists: true };
-  const places = machinePlaces().map(entryOf);
+  const places = machinePlaces().map(agentEntryIn);
   const found = places.find((bin) => fs.existsSync(bin));
   return { bin: found ?? places.at(-1)!, source: 'machine', exists: found !== undefined };
 }
 
 /** Where the install folder's own agent runtime has its entry script, whether or not it is there. */
 export function bundledDsh(): string {
-  return entryOf(installPath('dsh'));
+  return agentEntryIn(installPath('dsh'));
 }
 
-/** The entry script that a package names as its command, else the usual place. */
-function entryOf(folder: string): string {
+/** The entry script that the agent runtime's package names as its command, else the usual place. */
+export function agentEntryIn(folder: string): string {
   const { bin } = readJson<{ bin?: unknown }>(path.join(folder, 'package.json'), {}, isRecord);
   const named = textOf(isRecord(bin) ? Object.values(bin)[0] : bin);
   return path.join(folder, named || 'bin/dsh.js');
