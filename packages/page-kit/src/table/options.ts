@@ -50,6 +50,8 @@ export interface DataTable<Row> {
   /** Asks anew; what stands there stays until the answer comes. */
   load(): Promise<void>;
   show(rows: readonly Row[]): void;
+  /** Turns to the first page, as another question's rows deserve. */
+  toFirstPage(): void;
   /** Draws again what depends on more than the rows: a filter, a button that is busy. */
   redraw(): void;
 }

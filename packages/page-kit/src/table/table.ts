@@ -59,6 +59,7 @@ export function dataTable<Row>(options: TableOptions<Row>): DataTable<Row> {
     },
     load,
     show: (rows) => act(answered(rows)),
+    toFirstPage: () => act({ page: 0 }),
     redraw,
   };
 }

@@ -32,6 +32,7 @@ export function list<Row>({ load, failed = '', ...options }: ListOptions<Row>): 
       return table.rows;
     },
     show: table.show,
+    toFirstPage: table.toFirstPage,
     redraw: table.redraw,
     async load() {
       await table.load();

@@ -48,7 +48,7 @@ const ORDERS: Options = [
 
 /** The fields above the list. `change` gets what was chosen, and text once its writer pauses. */
 export function filterTools(change: (part: Partial<AppFilter>) => void) {
-  const search = debounce((q: string) => change({ q }), 360);
+  const search = debounce(() => change({}), 360);
   return (filter: AppFilter, apps: readonly AdminAppRow[]): TemplateResult => {
     const choice = (name: keyof AppFilter, label: string, options: Options) =>
       picker(label, options, filter[name] || options[0]![0], (value) => change({ [name]: value }));
@@ -59,7 +59,7 @@ export function filterTools(change: (part: Partial<AppFilter>) => void) {
         spellcheck="false" .value=${live(filter.q)}
         @input=${({ currentTarget }: Event) => {
           filter.q = (currentTarget as HTMLInputElement).value; // a redraw meanwhile leaves it as it was typed
-          search(filter.q);
+          search();
         }}>
       ${choice('type', '类型', TYPES)} ${choice('status', '状态', STATES)}
       ${choice('category', '分类', [['', '全部分类'], ...categories])}

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminAppRow } from '#contracts/market-admin';
 import { type DataTable, dataTable, noteInAddress, orDash, pageState, readAddress, type View } from '#kit';
 import { readCatalog } from '../catalog/catalog.ts';
-import { page } from '../known.ts';
+import { lookAround, page } from '../known.ts';
 import { dayOverTime, head } from '../parts.ts';
 import { offlineVersion } from '../reviews/releases.ts';
 import { ask, errText } from '../session.ts';
@@ -20,10 +20,15 @@ export function apps(): View {
     if (readAddress().path[0] !== 'apps') return; // left before the search was typed to its end
     Object.assign(filter, part);
     noteInAddress({ ...filter, q: filter.q.trim() });
+    table.toFirstPage();
     void table.load();
   });
+  /** What waits for a review is counted in the navigation too. */
+  const changed = async () => {
+    await Promise.all([table.load(), lookAround()]);
+  };
   const open = (appId: string, tab = '', review = '') => {
-    shown = openApp(appId, { tab, review, changed: table.load });
+    shown = openApp(appId, { tab, review, changed });
   };
   const isShown = (app: AdminAppRow) => !filter.owner || ownerName(app) === filter.owner;
   const table: DataTable<AdminAppRow> = dataTable({
