@@ -86,6 +86,7 @@ export function form<const Fields extends readonly Field[]>(options: FormOptions
     sending: null,
   };
   const redraw = mount(element, () => formView(element, options, state));
+  if (options.ready) redraw(); // only now there are values to ask about
   const shown: Form<Fields> = {
     element,
     get values() {

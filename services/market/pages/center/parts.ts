@@ -69,14 +69,22 @@ export function tabLinks(base: string, all: Readonly<Record<string, string>>, no
     </nav>`;
 }
 
-/** A short table. What is long, sorted or searched is a `dataTable`. */
-export function rowsTable(label: string, heads: readonly string[], rows: readonly (readonly unknown[])[]) {
+/** A short table, `none` in place of its rows. What is long, sorted or searched is a `dataTable`. */
+export function rowsTable(
+  label: string,
+  heads: readonly string[],
+  rows: readonly (readonly unknown[])[],
+  none = '',
+): TemplateResult {
   return html`
     <div class="data-table">
       <div class="frame">
         <table aria-label=${label}>
           <thead><tr>${heads.map((text) => html`<th>${text}</th>`)}</tr></thead>
-          <tbody>${rows.map((cells) => html`<tr>${cells.map((cell) => html`<td class="wraps">${cell}</td>`)}</tr>`)}</tbody>
+          <tbody>
+            ${rows.map((cells) => html`<tr>${cells.map((cell) => html`<td class="free">${cell}</td>`)}</tr>`)}
+            ${rows.length ? nothing : html`<tr><td colspan=${heads.length}>${none}</td></tr>`}
+          </tbody>
         </table>
       </div>
     </div>`;
@@ -92,4 +100,5 @@ export const gateTable = (gates: readonly GateCheck[]) =>
     '逐关证据',
     ['关卡', '结论', '证据'],
     gates.map(({ name, id, ok, detail }) => [name || id, verdict(ok), detail]),
+    '还没有审核证据（尚未产生审核结论）',
   );

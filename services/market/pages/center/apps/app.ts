@@ -5,7 +5,7 @@ import { type Address, dayAndTime, fileSize, orDash } from '#kit';
 import { card } from '../../console/blocks.ts';
 import { away, blockerBanner, empty, gateTable, head, rowsTable, tabLinks, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
-import { appBadge, versionBadge } from '../words.ts';
+import { appBadge, envTypeBadge, versionBadge } from '../words.ts';
 import { deployTab } from './deployment.ts';
 import { environmentLine } from './environments.ts';
 import { listingTab } from './listing.ts';
@@ -93,7 +93,7 @@ function overviewTab({ app, blockers, deploy, review }: CenterApp): TemplateResu
       title: '环境（部署事实来自环境服务）',
       hint: deploy.state === 'unknown' ? '环境不可达' : nothing,
       content: deploy.envs.length
-        ? html`<ul class="lines">${deploy.envs.map((env) => environmentLine(env, '与最新版本一致'))}</ul>`
+        ? html`<ul class="lines">${deploy.envs.map((env) => environmentLine(env, '与最新版本一致', envTypeBadge(env.envType)))}</ul>`
         : deploy.state === 'unknown'
           ? empty('环境数据不可用', '环境服务恢复后重试')
           : empty('没有环境', '该应用还没有部署到任何环境'),

@@ -12,7 +12,7 @@ export function deployTab({ states, deploy, listing }: CenterApp): TemplateResul
   const { state, matchedVersion, isLatest, stale, asOf, reason } = deploy;
   const { ok, reason: gateReason } = listing.prodGate ?? {};
   const gate = ok === undefined ? '—' : `${ok}${gateReason ? ` / ${gateReason}` : ''}`;
-  const drift = `有环境在跑这个应用，但跑的是 ${matchedVersion}，不是最新版本 ${states.version.version}。这是"版本漂移"，不是未部署。`;
+  const drift = `有环境在跑这个应用，但跑的是 ${matchedVersion ?? '未知版本'}，不是最新版本 ${states.version.version}。这是"版本漂移"，不是未部署。`;
   return html`
     ${
       state === 'unknown'

@@ -8,14 +8,14 @@ import { wayTo } from '../session.ts';
 import { envTypeBadge, RUN_LABEL } from '../words.ts';
 
 /** An environment in which an app is. `same` says that it has the newest version. */
-export function environmentLine(env: EnvRow, same: string, more: unknown = nothing): TemplateResult {
+export function environmentLine(env: EnvRow, same: string, more: unknown): TemplateResult {
   return html`
     <li>
       <span class="grow">${env.name} <code>${env.envId}</code></span>
       <span>状态 ${textOf(RUN_LABEL, env.status)}</span>
       <span>版本 ${orDash(env.appVersion)}</span>
       <span>${env.versionMatch === 'exact' ? same : '版本不同'}</span>
-      ${envTypeBadge(env.envType)} ${more} ${environmentLink(env.envId)}
+      ${more} ${environmentLink(env.envId)}
     </li>`;
 }
 

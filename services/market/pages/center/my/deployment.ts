@@ -10,7 +10,7 @@ import { RUN_LABEL } from '../words.ts';
 
 export function deployTab({ states, deploy }: MyApp): TemplateResult {
   const { state, matchedVersion, envs } = deploy;
-  const drift = `环境在跑 ${matchedVersion}，不是最新版本 ${states.version.version}（版本漂移，不是未部署）`;
+  const drift = `环境在跑 ${matchedVersion ?? '未知版本'}，不是最新版本 ${states.version.version}（版本漂移，不是未部署）`;
   const rows = envs.map((env) => [
     env.name,
     textOf(RUN_LABEL, env.status),

@@ -36,7 +36,7 @@ export function reviewCenter(): Screen {
       };
       return html`
         ${head({ title: '审核中心', line: `待审 ${waitingReviews()} 个 · 审核员/管理员可操作`, mode: '可审核' })}
-        <div class="review-desk">
+        <div class="review-desk ${open ? 'open' : ''}">
           <div>${queue(summary.value?.todos ?? [], open)} ${latest(summary.value?.recentReviews ?? [])}</div>
           <div>${detail()}</div>
         </div>`;

@@ -20,11 +20,7 @@ export function reviewDetail(detail: ReviewDetail, load: () => Promise<void>): T
       hint: stageNote,
       content: html`
         <p class="hint">提交 ${dayAndTime(submittedAt)} · ${orDash(submittedBy)} · ${fileSize(size)} · 可信 ${String(trusted)}</p>
-        ${
-          gates.length
-            ? gateTable(gates)
-            : rowsTable('逐关证据', ['关卡', '结论', '证据'], [['还没有审核证据（尚未产生审核结论）', '', '']])
-        }
+        ${gateTable(gates)}
         ${decision(detail, load)}
         <p class="hint">审核员 / 管理员可操作 ${whole ? html`<a href=${whole.href}>${whole.label}</a>` : nothing}</p>`,
     })}
