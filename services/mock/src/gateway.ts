@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { describeError, installPath, installRoot, keepFileLock } from '#common';
+import { describeError, keepFileLock } from '#common';
 import { servicesConfig } from '#profile';
 import { sweepPatchFiles } from '#runtime';
 import { outliveFaults, type RouteTable } from '#server';
@@ -9,7 +9,7 @@ import { storeInterrupted } from './chat/turn/record.ts';
 import { discoverRoutes } from './discovery.ts';
 import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
-import { getAuditLog } from './plane/audit-log.ts';
+import { auditFile, getAuditLog } from './plane/audit-log.ts';
 import { agentSessionsRoot } from './store/agent-files.ts';
 import { type ChatStore, openChatStore } from './store/index.ts';
 
@@ -24,7 +24,7 @@ async function startGateway(): Promise<void> {
   const { servicesHealthCached } = createServicesHealth();
   const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
-  await attempt('安装目录的运行锁不可用', claimInstall);
+  await attempt('审计日志的运行锁不可用', claimAuditLog);
   await initChatStore();
   const listening = await gateway.listen({ host, port }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
@@ -36,10 +36,10 @@ async function startGateway(): Promise<void> {
   announce(host, listening.port, role, gateway.table);
 }
 
-/** Two gateways over one install would each go on with the other's audit chain, and it would look forged. */
-function claimInstall(): void {
-  if (keepFileLock(installPath('var', 'gateway'))) getAuditLog().enterNoted();
-  else console.warn(`[davudov-mock] 已有另一个网关在使用 ${installRoot()}：审计记录会互相打断，请停掉其中一个`);
+/** Two gateways over one audit log would each go on with the other's chain, and it would look forged. */
+function claimAuditLog(): void {
+  if (keepFileLock(auditFile())) getAuditLog().enterNoted();
+  else console.warn(`[davudov-mock] 已有另一个网关在写 ${auditFile()}：审计记录会互相打断，请停掉其中一个`);
 }
 
 function announce(host: string, port: number, role: string, table: RouteTable): void {

@@ -86,12 +86,14 @@ test('a write in the middle of which the gateway is killed is recorded at the ne
   }
 });
 
-test('a second gateway over one install says so', async (t) => {
+test('a second gateway over one audit log says so', async (t) => {
   const first = await startGateway(t);
+  const elsewhere = { DAVUDOV_INSTALL_DIR: first.install, AUDIT_FILE: path.join(first.workspace, 'audit.jsonl') };
+  const other = await startGateway(t, elsewhere);
   const second = await startGateway(t, { DAVUDOV_INSTALL_DIR: first.install });
   const warned = ({ output }: TestGateway) => output.some((line) => line.includes('已有另一个网关'));
   await until('the warning', () => warned(second));
-  assert.equal(warned(first), false);
+  assert.deepEqual([first, other].map(warned), [false, false]);
 });
 
 test('a write is held, approved by an administrator and executed once', async (t) => {
