@@ -65,5 +65,6 @@ test('a load that failed is explained by who is signed in', () => {
   for (const [status, account, ...expected] of cases) {
     const { title, action } = noticeOf({ status, message: '' }, account);
     assert.deepEqual([title, action], expected);
+    assert.match(noticeOf({ status, message: '' }, account, true).hint, /DATA_APIKEY/); // in a browser nobody can sign in to it
   }
 });

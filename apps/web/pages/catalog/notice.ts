@@ -7,7 +7,7 @@ import { state } from './state.ts';
 
 /** Why there is no catalogue, or only an old one, and what the user can do about it. */
 export function notice(): TemplateResult | typeof nothing {
-  const { notice: now, connection, subline } = state;
+  const { notice: now, connection, subline, inBrowser } = state;
   // Inside the client's frame the top bar is left out, which says so otherwise.
   if (!now)
     return connection.state === 'err' ? html`<p class="notice warn framed-only" role="status">${subline}</p>` : nothing;
@@ -17,9 +17,13 @@ export function notice(): TemplateResult | typeof nothing {
       <div class="grow"><h2>${title}</h2><p>${message}</p><p>${hint}</p></div>
       ${action === 'login' ? html`<button type="button" class="primary" @click=${signIn}>去登录</button>` : nothing}
       ${action === 'refresh' ? html`<button type="button" class="primary" @click=${whileBusy(fetchKey)}>重新领取</button>` : nothing}
-      <button type="button" @click=${() => tellShell({ type: 'davudov:goto', view: 'settings' })}>打开设置</button>
+      ${inBrowser ? nothing : html`<button type="button" @click=${openSettings}>打开设置</button>`}
       <button type="button" @click=${whileBusy(loadAll)}>重试</button>
     </section>`;
+}
+
+function openSettings(): void {
+  tellShell({ type: 'davudov:goto', view: 'settings' });
 }
 
 function signIn(): void {

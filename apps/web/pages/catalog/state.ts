@@ -36,6 +36,8 @@ export interface CatalogPageState extends Partial<CatalogViews> {
   /** Systems whose device types are unfolded. */
   expanded: Set<string>;
   onlyMissing: boolean;
+  /** The web client's frame leads neither to the user's data nor to settings: both need the desktop client. */
+  inBrowser: boolean;
   /** A data service is configured. */
   envConfigured: boolean;
   conn?: ConnectorHealth;
@@ -55,6 +57,7 @@ export const state: CatalogPageState = {
   tab: 'overview',
   expanded: new Set(),
   onlyMissing: false,
+  inBrowser: false,
   envConfigured: false,
   connLoaded: false,
   connection: { state: 'loading', text: '连接中…' },

@@ -5,7 +5,7 @@ import { loadConnectors } from './views/connectors.ts';
 
 export function tabRow() {
   return html`
-    <button type="button" class="quiet" title="回到「我的数据」（优先打开申请页）" @click=${backToMyData}>← 返回我的数据</button>
+    ${state.inBrowser ? nothing : html`<button type="button" class="quiet" title="回到「我的数据」（优先打开申请页）" @click=${backToMyData}>← 返回我的数据</button>`}
     ${tabs('数据目录视图', TABS, state.tab, openTab)}
     ${state.adminUrl ? html`<a href=${state.adminUrl} target="_blank" rel="noreferrer" title="用应用市场账号登录，管理数据 KEY、授权与审批">数据资产后台</a>` : nothing}
     <p class="legend">

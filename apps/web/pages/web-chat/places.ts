@@ -14,7 +14,7 @@ export function focusQuestion(): void {
 export function focusRow(id: string | undefined): void {
   requestAnimationFrame(() => {
     const row = [...document.querySelectorAll<HTMLElement>('.session')].find(({ dataset }) => dataset.id === id);
-    (row?.querySelector('button') ?? $('new')).focus();
+    (row?.querySelector<HTMLElement>('input, button') ?? $('new')).focus();
   });
 }
 

@@ -40,7 +40,9 @@ function start(): void {
   if (named) go(named);
 }
 
-const isOutside = ({ target }: Item) => target.startsWith('http');
+function isOutside({ target }: Item): boolean {
+  return target.startsWith('http');
+}
 
 function go(item: Item): void {
   const { id, label, target } = item;

@@ -107,6 +107,6 @@ function followRunMode({ mode, base, configured, services }: RunEnv): boolean {
   // Without a market the workbench is still reached through the page's own server.
   const center = (!isWeb && services?.center?.base) || location.origin;
   const place = withoutSlash(withoutSlash(center).replace(/\/market$/, ''));
-  change({ envConfigured: configured, adminUrl: `${place}/data/admin/` });
+  change({ inBrowser: isWeb, envConfigured: configured, adminUrl: `${place}/data/admin/` });
   return isWeb;
 }

@@ -16,7 +16,8 @@ export function isForbidden({ status }: LoadFault): boolean {
 /** What to say of a load that failed, by who is signed in. */
 export function noticeOf(fault: LoadFault, account: Partial<AccountStatus> = {}, isWeb = false): CatalogNotice {
   const { message } = fault;
-  if (!isForbidden(fault)) {
+  // In a browser the web client's server has the key, and no sign-in brings it another.
+  if (isWeb || !isForbidden(fault)) {
     const hint = isWeb
       ? '检查 Web 客户端的 DATA_BASE / DATA_APIKEY 与数据服务连通性'
       : '检查「设置 → 工程与服务」的数据资产服务地址与 KEY；离线时请配置本机数据服务。';
