@@ -36,6 +36,7 @@ export async function startDemo(gateway: string): Promise<NodeJS.ProcessEnv> {
     DATA_AUTH_ADMIN_TOKEN: token,
     DAVUDOV_USERDATA: installPath('var', 'demo', 'user'),
     DAVUDOV_DSH_HOME: installPath('var', 'demo', 'agent'),
+    DAVUDOV_SESSION_INDEX: installPath('var', 'demo', 'sessions.jsonl'),
     DATA_DIR: installPath('var', 'demo', 'keys'),
     APPROVAL_DIR: installPath('var', 'demo', 'approvals'),
     AUDIT_FILE: installPath('var', 'demo', 'audit', 'audit.jsonl'),

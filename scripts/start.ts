@@ -5,9 +5,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { codeRoot, describeError, fetchJson, installPath } from '#common';
-import { resolveDsh } from '#runtime';
 import { buildPages } from './build-pages.ts';
 import { startDemo } from './demo.ts';
+import { gatewayDefaults } from './gateway-defaults.ts';
 import { holderOf, isFree } from './ports.ts';
 
 const host = '127.0.0.1';
@@ -22,13 +22,9 @@ await buildPages();
 const env: NodeJS.ProcessEnv = {
   ...process.env,
   WEB_PORT: pagesPort, // the gateway takes only pages from there for the user
+  ...gatewayDefaults(),
   ...(demo && (await startDemo(gateway))),
 };
-// An installed agent runtime comes first; the project's own serves where there is none.
-if (!resolveDsh().exists) env.DAVUDOV_DSH_BIN = path.join(codeRoot, 'apps/agent/main.mjs');
-// Without the market's public key the gateway installs no app from there.
-const appTrust = installPath('config', 'app-trust.pem');
-if (fs.existsSync(appTrust)) env.APP_UPDATE_TRUST_PUB ||= appTrust;
 
 const children = [run('services/mock/src/server.ts', 'gateway'), run('scripts/serve-web.ts', 'page-server')];
 let stopping = false;

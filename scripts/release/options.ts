@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, withoutSlash } from '#common';
+import { readSwitches } from '../switches.ts';
 
 /** What a release run is asked to do. */
 export interface RunOptions {
@@ -32,20 +33,9 @@ export interface RunOptions {
 /** Why the run can't go on, in words for whoever started it. */
 export class RunFailure extends Error {}
 
-const TEXTS = ['version', 'file', 'notes', 'changelog', 'commit', 'api', 'downloadBase', 'siteDir', 'siteProject'];
-const SWITCHES = ['skipPublish', 'skipSite', 'verifyOnly', 'dryRun'];
-
-/** `-Version 1.2.0 -DryRun`; letter case doesn't matter. What isn't named comes from the settings. */
+/** `-Version 1.2.0 -DryRun`. What isn't named comes from the settings. */
 export function readOptions(args: string[], env: NodeJS.ProcessEnv): RunOptions {
-  const given: Record<string, string | boolean> = {};
-  for (let i = 0; i < args.length; i++) {
-    const named = (name: string) => `-${name}`.toLowerCase() === args[i]!.toLowerCase();
-    const [text, flag] = [TEXTS.find(named), SWITCHES.find(named)];
-    if (flag) given[flag] = true;
-    else if (text && args[i + 1] !== undefined) given[text] = args[++i]!;
-    else throw new RunFailure(text ? `${args[i]} 后面要有值` : `不认识的参数 ${args[i]}`);
-  }
-  const options: RunOptions = {
+  const usual = {
     version: '',
     file: '',
     notes: '',
@@ -59,12 +49,18 @@ export function readOptions(args: string[], env: NodeJS.ProcessEnv): RunOptions 
     skipSite: false,
     verifyOnly: false,
     dryRun: false,
+  };
+  const options = readSwitches(args, usual, (reason) => {
+    throw new RunFailure(reason);
+  });
+  return {
+    ...options,
+    api: withoutSlash(options.api),
+    downloadBase: withoutSlash(options.downloadBase),
     signKey: path.resolve(codeRoot, env.RELEASE_SIGN_KEY || 'keys/dev/private.pem'),
     sitePage: env.RELEASE_SITE_PAGE ?? '',
     wrangler: env.RELEASE_WRANGLER ?? '',
-    ...given,
   };
-  return { ...options, api: withoutSlash(options.api), downloadBase: withoutSlash(options.downloadBase) };
 }
 
 export function currentCommit(): string {

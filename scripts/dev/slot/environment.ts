@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, installPath, isRecord, readJson, textOf } from '#common';
-import { resolveDsh as runtimeInUse } from '#runtime';
+import { installPath, isRecord, readJson, textOf } from '#common';
+import { gatewayDefaults } from '../../gateway-defaults.ts';
 import { resolveDsh } from '../machine/runtimes.ts';
 import { addressOf, type ServiceName } from './services.ts';
 import { SLOTS, slotDir } from './slots.ts';
@@ -26,6 +26,7 @@ export function makeEnv(slot: number, active: Set<ServiceName>): NodeJS.ProcessE
     DAVUDOV_MOCK: gateway,
     CATALOG_BASE: gateway,
     ...ownPlaces(slot),
+    ...gatewayDefaults(),
     ...agentRuntime(),
   };
   for (const [name, settings] of Object.entries(ofActive(slot))) {
@@ -42,6 +43,7 @@ function ownPlaces(slot: number): NodeJS.ProcessEnv {
     DAVUDOV_DSH_HOME: at('dsh-home'),
     DAVUDOV_WORKSPACE: at('workspace'),
     DAVUDOV_MARKET_SESSION: at('userdata', 'state', 'dev-session.json'),
+    DAVUDOV_SESSION_INDEX: at('sessions.jsonl'),
     DAVUDOV_SCHEDULES_FILE: at('schedules.json'),
     APP_BACKUP_DIR: at('apps-backup'),
     APPROVAL_DIR: at('approvals'),
@@ -94,10 +96,8 @@ function workingCopyKey(): string {
   return textOf(readJson(installPath('var', 'data-key.json'), {}, isRecord).key).trim();
 }
 
-/** An installed agent runtime comes first; the project's own serves where there is none. */
+/** The agent runtime of the installed client serves a working copy that has none. */
 function agentRuntime(): NodeJS.ProcessEnv {
-  if (process.env.DAVUDOV_DSH_BIN) return {};
-  const found = resolveDsh();
-  if (found) return found.kind === 'working-copy' ? {} : { DAVUDOV_DSH_BIN: found.file };
-  return runtimeInUse().exists ? {} : { DAVUDOV_DSH_BIN: path.join(codeRoot, 'apps/agent/main.mjs') };
+  const found = process.env.DAVUDOV_DSH_BIN ? null : resolveDsh();
+  return found && found.kind !== 'working-copy' ? { DAVUDOV_DSH_BIN: found.file } : {};
 }

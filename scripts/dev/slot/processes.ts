@@ -30,22 +30,24 @@ export async function spawnService(
 }
 
 interface Detached {
+  /** The program that runs it; the one that runs this process when empty. */
+  runtime?: string;
   args: string[];
   env: NodeJS.ProcessEnv;
   log: string;
   /** Written before what the process writes. */
-  title: string;
+  title?: string;
 }
 
 /** Starts a program of this project that outlives this process. */
-export async function spawnDetached({ args, env, log, title }: Detached): Promise<number> {
+export async function spawnDetached({ runtime, args, env, log, title = '' }: Detached): Promise<number> {
   fs.mkdirSync(path.dirname(log), { recursive: true });
   const output = fs.openSync(log, 'a');
   try {
     fs.writeSync(output, title);
     const stdio = ['ignore', output, output] as const;
     const options = { cwd: codeRoot, env, detached: true, windowsHide: true, stdio: [...stdio] };
-    const child = spawn(process.execPath, args, options);
+    const child = spawn(runtime || process.execPath, args, options);
     await once(child, 'spawn');
     child.unref();
     return child.pid!;

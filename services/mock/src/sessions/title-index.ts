@@ -66,7 +66,8 @@ export function recordDeletion(sessionId: string): void {
   write({ sessionId, deleted: true });
 }
 
-const indexFile = () => installPath('var', 'sessions', 'index.jsonl');
+/** Gateways with a chat database each over one install want an index each: every list shows what its index names. */
+const indexFile = () => process.env.DAVUDOV_SESSION_INDEX || installPath('var', 'sessions', 'index.jsonl');
 
 function write(entry: Omit<SessionIndexEntry, 'updatedAt'> & { deleted?: true }): void {
   appendLine(indexFile(), { ...entry, updatedAt: Date.now() });
