@@ -1,5 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
+import { LAB_DEVICES } from '#capability';
 import { isRecord } from '#common';
 import { readJsonBody, replyJson } from '#server';
 import { serve } from '../support.ts';
@@ -27,7 +28,7 @@ export interface EngineRequest {
   body: Record<string, unknown>;
 }
 
-export const DEFAULT_DEVICE = 'S0101ST-DUV-01-02';
+export const DEFAULT_DEVICE: string = LAB_DEVICES[0];
 
 interface EngineOptions {
   device?: string;
@@ -111,14 +112,9 @@ async function answer(
 }
 
 function usualPumps(first: string): EnginePump[] {
-  const units = DEFAULT_DEVICE.slice(-5);
-  const second = 'S0101ST-DUV-03-04';
-  return [
-    { code: first, name: `潜污泵${units}`, online: true },
-    { code: `${first}_OUT`, name: `潜污泵${units}_OUT`, online: false },
-    { code: second, name: '潜污泵03-04', online: false },
-    { code: `${second}_OUT`, name: '潜污泵03-04_OUT', online: false },
-  ];
+  const codes = [first, `${first}_OUT`, ...LAB_DEVICES.slice(2)];
+  const names = ['潜污泵01-02', '潜污泵01-02_OUT', '潜污泵03-04', '潜污泵03-04_OUT'];
+  return codes.map((code, index) => ({ code, name: names[index]!, online: index === 0 }));
 }
 
 function stationOf(devices: EnginePump[]): Record<string, object> {

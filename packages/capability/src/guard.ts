@@ -44,8 +44,13 @@ export function createGuard(data: GuardData = {}): Guard {
   };
 }
 
-/** The lab's pumps, each with its outward interface. */
-const LAB_DEVICES = ['K0801AB-DUV-01-02', 'K0801AB-DUV-01-02_OUT', 'K0801AB-DUV-03-04', 'K0801AB-DUV-03-04_OUT'];
+/** The lab's pumps, each with its outward interface. The engine's double has the same ones. */
+export const LAB_DEVICES = [
+  'K0801AB-DUV-01-02',
+  'K0801AB-DUV-01-02_OUT',
+  'K0801AB-DUV-03-04',
+  'K0801AB-DUV-03-04_OUT',
+] as const;
 const [LAB_PUMP] = LAB_DEVICES;
 
 /** What a client without a data service starts with: apps that show each way in which a call is decided. */
