@@ -68,12 +68,20 @@ test('an administrator finds an app among a thousand, by hand or by a link, with
   assert.equal(await page.getByLabel('搜索应用').inputValue(), '');
 });
 
-test('a link to a review that is over says so, and one to a tab that nobody knows opens the first', async (t) => {
+test('a link opens a review once, unless it is over, and a tab that nobody knows is the first', async (t) => {
   const market = await startMarket(t, { MARKET_OPS_PASS: PASSWORD });
   await publish(market);
   const page = await openPage(t, `${market.url}/market/console/#/apps?open=pump-a&tab=versions&review=1.0.0`);
   await signIn(page);
   await says(page, '该版本已不在送审状态，无法审核');
+  assert.equal(addressOf(page), '#/apps?open=pump-a&tab=versions');
+  await publish(market, { version: '1.1.0', status: 'review' });
+  await page.evaluate(() => location.assign('#/apps?open=pump-a&tab=versions&review=1.1.0'));
+  const review = page.getByRole('dialog', { name: '审核发布' });
+  await review.getByText('pump-a@1.1.0').waitFor();
+  await page.keyboard.press('Escape');
+  await review.waitFor({ state: 'hidden' });
+  await row(page, /^v1.1.0 送审中/).waitFor();
   assert.equal(addressOf(page), '#/apps?open=pump-a&tab=versions');
   await page.evaluate(() => location.assign('#/apps/pump-a?tab=settings'));
   await part(page, '应用概览').waitFor();

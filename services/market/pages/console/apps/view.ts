@@ -14,7 +14,8 @@ import { type AppFilter, appFilterQuery, filterIn, filterTools, ownerName } from
 /** Every app of the market. */
 export function apps(): View {
   let filter = filterIn(new URLSearchParams());
-  let all: readonly AdminAppRow[] = [];
+  /** Null until they came. */
+  let all: readonly AdminAppRow[] | null = null;
   let shown: AppDrawer | undefined;
   const tools = filterTools((part) => {
     if (readAddress().path[0] !== 'apps') return; // left before the search was typed to its end
@@ -46,7 +47,7 @@ export function apps(): View {
     },
     loading: '加载应用…',
     filter: isShown,
-    tools: () => tools(filter, all),
+    tools: () => tools(filter, all ?? []),
     open: { label: ({ name, appId }) => `查看 ${name || appId} 应用详情`, run: ({ appId }) => open(appId) },
     empty: () => (appFilterQuery({ ...filter, sort: '' }) ? noMatch() : noApps()),
     unmatched: noMatch,
@@ -61,6 +62,7 @@ export function apps(): View {
     ],
   });
   const count = () => {
+    if (!all) return '…';
     const visible = all.filter(isShown).length;
     return filter.owner ? `${visible} / ${all.length}` : visible;
   };
