@@ -1,12 +1,10 @@
-import { Refusal } from '#common';
-import type { Alert } from '#contracts/environment-alerts';
-import type { EnvRelease } from '#contracts/environment-releases';
-import type { EnvOverview, HostView, PublicSnapshot, PublicVm } from '#contracts/environments';
+import { Refusal, recordsIn } from '#common';
+import type { EnvOverview, PublicVm } from '#contracts/environments';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 import { getListing } from '../listings.ts';
 import { getApp } from '../store.ts';
-import { firstFault } from './facts.ts';
+import { firstFault, listIn } from './facts.ts';
 import { ENV_TYPE_SPEC } from './fixed.ts';
 import { headOf } from './reading.ts';
 import { fourStates } from './states.ts';
@@ -17,9 +15,9 @@ const MOST_RELEASES = 5;
 export async function centerEnvs(environments: EnvironmentClient) {
   const [overview, hosts, alerts, releases] = await Promise.all([
     environments.read<EnvOverview>('/env/overview'),
-    environments.read<{ hosts?: HostView[] }>('/env/hosts'),
-    environments.read<{ alerts?: Alert[] }>('/env/alerts?limit=50'),
-    environments.read<{ releases?: EnvRelease[] }>('/env/releases?limit=50'),
+    environments.read('/env/hosts'),
+    environments.read('/env/alerts?limit=50'),
+    environments.read('/env/releases?limit=50'),
   ]);
   const types = { envType: null, envTypeSpec: ENV_TYPE_SPEC };
   const fault = firstFault(overview);
@@ -28,10 +26,11 @@ export async function centerEnvs(environments: EnvironmentClient) {
     const nothing = { quota: null, usage: null, vms: [], hosts: [], alerts: [], runningReleases: [] };
     return { ok: false as const, stale: true, error: fault, message, ...types, ...nothing };
   }
-  const { quota = null, usage = null, vms = [] } = overview.data ?? {};
+  const { quota = null, usage = null } = overview.data ?? {};
+  const vms = recordsIn(overview.data?.vms) as unknown as EnvOverview['vms'];
   const reason = firstFault(hosts, alerts, releases);
   const known = new Set(vms.map(({ id }) => id));
-  const running = ((releases.ok && releases.data?.releases) || []).filter(({ vmId }) => known.has(vmId));
+  const running = (listIn(releases, 'releases') ?? []).filter(({ vmId }) => known.has(vmId));
   return {
     stale: reason !== null,
     reason,
@@ -39,8 +38,8 @@ export async function centerEnvs(environments: EnvironmentClient) {
     quota,
     usage,
     vms,
-    hosts: (hosts.ok && hosts.data?.hosts) || [],
-    alerts: (alerts.ok && alerts.data?.alerts) || [],
+    hosts: listIn(hosts, 'hosts') ?? [],
+    alerts: listIn(alerts, 'alerts') ?? [],
     runningReleases: running.slice(0, MOST_RELEASES),
     unclassified: vms.filter(({ envType }) => !envType).length,
   };
@@ -52,9 +51,9 @@ export async function centerEnv(dataRoot: string, environments: EnvironmentClien
   const place = `/env/vms/${encodeURIComponent(envId)}`;
   const [found, snapshots, releases, alerts] = await Promise.all([
     environments.read<PublicVm>(place),
-    environments.read<{ snapshots?: PublicSnapshot[] }>(`${place}/snapshots`),
-    environments.read<{ releases?: EnvRelease[] }>('/env/releases?limit=100'),
-    environments.read<{ alerts?: Alert[] }>('/env/alerts?limit=100'),
+    environments.read(`${place}/snapshots`),
+    environments.read('/env/releases?limit=100'),
+    environments.read('/env/alerts?limit=100'),
   ]);
   const env = found.data;
   if (!found.ok || !env) throw new Refusal('env_unreachable', '环境管理服务不可达，暂不能读取该环境');
@@ -79,9 +78,9 @@ export async function centerEnv(dataRoot: string, environments: EnvironmentClien
       createdAt: env.createdAt || null,
     },
     app: env.appId ? await appThere(dataRoot, env.appId, asOf) : null,
-    releases: ((releases.ok && releases.data?.releases) || []).filter(({ vmId }) => vmId === envId),
-    snapshots: (snapshots.ok && snapshots.data?.snapshots) || [],
-    alerts: ((alerts.ok && alerts.data?.alerts) || []).filter(({ message }) => message.includes(envId)),
+    releases: (listIn(releases, 'releases') ?? []).filter(({ vmId }) => vmId === envId),
+    snapshots: listIn(snapshots, 'snapshots') ?? [],
+    alerts: (listIn(alerts, 'alerts') ?? []).filter(({ message }) => message.includes(envId)),
     writeHint: '本页只读；启停/发布/回滚请回 /env/console/',
   };
 }

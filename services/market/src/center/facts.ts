@@ -1,6 +1,7 @@
+import { asRecord, recordsIn } from '#common';
 import type { Alert } from '#contracts/environment-alerts';
 import type { EnvRelease } from '#contracts/environment-releases';
-import type { EnvOverview, HostView, PublicVm } from '#contracts/environments';
+import type { EnvOverview, HostView, PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvFreshness } from '#contracts/market-center';
 import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
 
@@ -39,10 +40,10 @@ export async function envFacts(
   const read = <T>(name: keyof typeof PLACES) =>
     name === 'vms' || wanted.includes(name) ? environments.read<T>(PLACES[name]) : null;
   const [vms, hosts, alerts, releases, overview] = await Promise.all([
-    read<{ vms?: PublicVm[] }>('vms')!,
-    read<{ hosts?: HostView[] }>('hosts'),
-    read<{ alerts?: Alert[] }>('alerts'),
-    read<{ releases?: EnvRelease[] }>('releases'),
+    read('vms')!,
+    read('hosts'),
+    read('alerts'),
+    read('releases'),
     read<EnvOverview>('overview'),
   ]);
   const reason = firstFault(vms, hosts, alerts, releases, overview);
@@ -51,13 +52,27 @@ export async function envFacts(
     stale: reason !== null,
     asOf,
     reason,
-    vms: vms.ok ? (vms.data?.vms ?? []) : null,
-    hosts: hosts?.ok ? (hosts.data?.hosts ?? []) : null,
-    alerts: alerts?.ok ? (alerts.data?.alerts ?? []) : null,
-    releases: releases?.ok ? (releases.data?.releases ?? []) : null,
+    vms: listIn(vms, 'vms'),
+    hosts: listIn(hosts, 'hosts'),
+    alerts: listIn(alerts, 'alerts'),
+    releases: listIn(releases, 'releases'),
     quota: overview?.data?.quota ?? null,
     usage: overview?.data?.usage ?? null,
   };
+}
+
+/** What the center shows of the environment service, by the name of the list in its replies. */
+interface Lists {
+  vms: PublicVm;
+  hosts: HostView;
+  alerts: Alert;
+  releases: EnvRelease;
+  snapshots: PublicSnapshot;
+}
+
+/** The list that a reply holds; null when it wasn't asked for or couldn't be read. */
+export function listIn<K extends keyof Lists>(reply: EnvironmentReply<unknown> | null, name: K): Lists[K][] | null {
+  return reply?.ok ? (recordsIn(asRecord(reply.data)[name]) as unknown as Lists[K][]) : null;
 }
 
 /** Why the first of some reads failed that did; null when none has. */

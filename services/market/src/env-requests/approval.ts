@@ -3,6 +3,7 @@ import type { PublicVm } from '#contracts/environments';
 import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import { audit } from '../audit.ts';
+import { readEnvironments } from '../environments/all-environments.ts';
 import { type AppOwnership, appOwnerInfo } from '../environments/app-owners.ts';
 import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
 import { changeEnvRequests, loadEnvRequests, publicEnvRequest, roundOf, type StoredRequest } from './records.ts';
@@ -89,10 +90,10 @@ async function environmentFor(
   actor: string,
 ): Promise<EnvironmentReply<PublicVm>> {
   const { name, cpu, memMB, diskGB, reason, appId, envType } = request;
-  const listed = await environments.read<{ vms: PublicVm[] }>('/env/vms', LIST_MS);
-  if (!listed.ok || !listed.data) return { ...listed, ok: false, data: null };
+  const listed = await readEnvironments(environments, LIST_MS);
+  if (!listed.data) return { ...listed, data: null };
   const taken = new Set(loadEnvRequests(dataRoot).map(({ envId }) => envId));
-  const left = listed.data.vms.find(
+  const left = listed.data.find(
     (vm) =>
       vm.createdBy?.startsWith(MADE_FOR_REQUEST) &&
       vm.createdAt > request.createdAt &&

@@ -132,6 +132,7 @@ test('everybody does what is theirs, and reads why not', async (t) => {
     [holder, `POST ${office}/${id}/reject`, { reason: '先用现有环境' }, '200'],
     [holder, `POST ${office}/${id}/approve`, {}, '409 already_decided'],
     [holder, `POST ${office}/${id}/undo`, {}, '404 not_found'],
+    [mine, `POST ${MINE}/${id}/undo`, {}, '404 not_found'],
     [mine, `POST ${MINE}/${id}/cancel`, {}, '409 not_pending'],
     [mine, `POST ${MINE}/${id}/resubmit`, WISH, '200'],
     [mine, `POST ${MINE}/${other}/cancel`, {}, '200'],

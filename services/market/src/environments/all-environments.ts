@@ -1,14 +1,27 @@
+import { asRecord, recordsIn } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
-import type { EnvironmentClient } from './client.ts';
+import type { EnvironmentClient, EnvironmentReply } from './client.ts';
 
 /** Pages wait for these reads. */
 export const ENV_TIMEOUT_MS = 1500;
 
-/** Every environment that there is; refuses in the caller's words when the service can't tell. */
+/** Every environment that there is. A reply that lists none isn't taken for one about no environments. */
+export async function readEnvironments(
+  environments: Pick<EnvironmentClient, 'read'>,
+  limitMs = ENV_TIMEOUT_MS,
+): Promise<EnvironmentReply<PublicVm[]>> {
+  const reply = await environments.read('/env/vms', limitMs);
+  if (!reply.ok) return { ...reply, data: null };
+  const { vms } = asRecord(reply.data);
+  if (!Array.isArray(vms)) return { ...reply, ok: false, status: 0, data: null, reason: 'env_bad_payload' };
+  return { ...reply, data: recordsIn(vms) as unknown as PublicVm[] };
+}
+
+/** The same for a page; refuses in the caller's words when the service can't tell. */
 export async function allEnvironments(environments: EnvironmentClient, message: string): Promise<PublicVm[]> {
-  const { ok, status, data, reason } = await environments.read<{ vms?: PublicVm[] }>('/env/vms', ENV_TIMEOUT_MS);
-  if (ok && Array.isArray(data?.vms)) return data.vms;
+  const { data, status, reason } = await readEnvironments(environments);
+  if (data) return data;
   if (reason === 'env_not_configured') throw new RelayedRefusal(503, reason, message);
   // a lower status would be taken for the caller's own fault, and 401 for an ended session
   throw new RelayedRefusal(status >= 500 ? status : 502, 'env_unreachable', message);

@@ -3,7 +3,7 @@ import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import type { Upstream } from '../settings.ts';
 
 /** A page waits for these reads, so an environment service that hangs must not hold it up. */
-const READ_MS = 800;
+export const READ_MS = 800;
 
 export interface EnvironmentReply<T> {
   /** The service did what it was asked for, or has given what was asked of it. */
@@ -53,7 +53,7 @@ export function createEnvironmentClient({ base, token }: Upstream): EnvironmentC
       return none('env_unreachable', '环境服务不可达');
     }
     const { ok, status } = reply;
-    if (ok && reply.json === undefined) return { ...none('env_bad_payload', '环境服务的回复无法识别'), status };
+    if (ok ? reply.json === undefined : status < 400) return none('env_bad_payload', '环境服务的回复无法识别');
     const data = ('data' in json ? json.data : ok ? reply.json : null) as T | null;
     const message = redact(textOf(json.message));
     return { ok, status, data, reason: ok ? '' : reason || 'env_unreachable', message, timedOut: false };

@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
-import type { PublicVm } from '#contracts/environments';
-import { ENV_TIMEOUT_MS } from '../environments/all-environments.ts';
+import { ENV_TIMEOUT_MS, readEnvironments } from '../environments/all-environments.ts';
 import { ownerIndex } from '../environments/app-owners.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 
@@ -34,10 +33,10 @@ export function createOwnerBackfill(dataRoot: string, environments: EnvironmentC
 
   async function run({ dryRun = false } = {}): Promise<BackfillResult> {
     const counts: BackfillCounts = { checked: 0, filled: 0, unowned: 0, failed: 0, changed: [] };
-    const { ok, data, reason } = await environments.read<{ vms: PublicVm[] }>('/env/vms', ENV_TIMEOUT_MS);
-    if (!ok || !data) return { ok: false, reason: reason || 'env_unreachable', ...counts };
+    const { data: vms, reason } = await readEnvironments(environments);
+    if (!vms) return { ok: false, reason, ...counts };
     const owners = await ownerIndex(dataRoot);
-    for (const { id: envId, appId, ownerId: known } of data.vms) {
+    for (const { id: envId, appId, ownerId: known } of vms) {
       counts.checked++;
       if (known) continue;
       const app = owners.get(appId ?? '');

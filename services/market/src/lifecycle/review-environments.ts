@@ -1,6 +1,6 @@
-import { recordsIn } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import type { ReviewEnvironment } from '#contracts/market-apps';
+import { readEnvironments } from '../environments/all-environments.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 import type { Settings } from '../settings.ts';
 
@@ -21,10 +21,10 @@ export async function findReviewEnv(
   environments: EnvironmentClient,
   appId: string,
 ): Promise<{ ok: true; vm: PublicVm | null } | { ok: false; error: string }> {
-  const reply = await listEnvironments(environments, FIND_MS);
-  if (!reply.ok) return reply;
+  const { data: vms, reason } = await readEnvironments(environments, FIND_MS);
+  if (!vms) return { ok: false, error: reason };
   const isIt = ({ name, createdBy }: PublicVm) => name === reviewEnvNameOf(appId) && !isRequested(createdBy);
-  return { ok: true, vm: reply.vms.find(isIt) ?? null };
+  return { ok: true, vm: vms.find(isIt) ?? null };
 }
 
 /** How the environment of a version's review does now; null when it is gone or can't be asked. */
@@ -33,16 +33,8 @@ export async function reviewEnvStatusOf(
   recorded: Pick<ReviewEnvironment, 'envId'> | null | undefined,
 ): Promise<PublicVm['status'] | null> {
   if (!recorded?.envId) return null;
-  const reply = await listEnvironments(environments, STATUS_MS);
-  return (reply.ok && reply.vms.find(({ id }) => id === recorded.envId)?.status) || null;
-}
-
-async function listEnvironments(
-  environments: EnvironmentClient,
-  limitMs: number,
-): Promise<{ ok: true; vms: PublicVm[] } | { ok: false; error: string }> {
-  const { ok, data, reason } = await environments.read<{ vms: PublicVm[] }>('/env/vms', limitMs);
-  return ok ? { ok, vms: recordsIn(data?.vms) as unknown as PublicVm[] } : { ok, error: reason };
+  const { data: vms } = await readEnvironments(environments, STATUS_MS);
+  return vms?.find(({ id }) => id === recorded.envId)?.status || null;
 }
 
 /** A developer may have asked for an environment of the same name: theirs must not be taken, and deleted, as this one. */

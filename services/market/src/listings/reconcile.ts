@@ -4,7 +4,8 @@ import type { AppSummary } from '#contracts/market-apps';
 import type { FollowReason, Listing } from '#contracts/market-releases';
 import { audit } from '../audit.ts';
 import { readCatalog } from '../catalog.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import { readEnvironments } from '../environments/all-environments.ts';
+import { type EnvironmentClient, READ_MS } from '../environments/client.ts';
 import type { Settings } from '../settings.ts';
 import { getApp, listApps } from '../store.ts';
 import { decideAutoFollow } from './auto-follow.ts';
@@ -43,10 +44,7 @@ export function createFollowing(
   let lastRun = Number.NEGATIVE_INFINITY;
   let running: Promise<ReconcileResult | null> | null = null;
 
-  async function envVmsForReconcile(): Promise<PublicVm[] | null> {
-    const { ok, data } = await environments.read<{ vms?: PublicVm[] }>('/env/vms');
-    return (ok && data?.vms) || null;
-  }
+  const envVmsForReconcile = async () => (await readEnvironments(environments, READ_MS)).data;
 
   const reconcileListings: Following['reconcileListings'] = async ({ appId, reason: trigger = 'manual' } = {}) => {
     const apps = appId ? [await getApp(dataRoot, appId)].filter((app) => app !== null) : await listApps(dataRoot);

@@ -4,7 +4,7 @@ import type { PublicVm } from '#contracts/environments';
 import type { VersionMeta } from '#contracts/market-apps';
 import type { DeployResult } from '#contracts/market-releases';
 import { stateAfterTimeout } from '../environments/after-timeout.ts';
-import { ENV_TIMEOUT_MS } from '../environments/all-environments.ts';
+import { readEnvironments } from '../environments/all-environments.ts';
 import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
 import type { Settings } from '../settings.ts';
 import { storedArtifactPath } from '../store.ts';
@@ -79,9 +79,8 @@ export function createDeployment(
     configured: environments.configured,
     deployPayload,
     async fetchProdEnvs(appId) {
-      const { ok, data } = await environments.read<{ vms?: PublicVm[] }>('/env/vms', ENV_TIMEOUT_MS);
-      if (!ok || !Array.isArray(data?.vms)) return null;
-      return data.vms.filter((env) => env.appId === appId && env.envType === 'prod');
+      const { data } = await readEnvironments(environments);
+      return data?.filter((env) => env.appId === appId && env.envType === 'prod') ?? null;
     },
     async deployToEnv(vmId, appId, version, meta, deployedBy) {
       const reason = skipReasonOf(meta);

@@ -77,10 +77,15 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
         return { request: publicEnvRequest(request), env };
       },
     ),
-    // what lies below the back office would else be asked of the environment service
-    route('*', /^\/env\/admin\/api\/env-requests(\/|$)/, { body: 'none' }, ({ req }) => {
-      throw new Refusal('not_found', `未映射路径：${req.method} ${requestedUrl(req)!.pathname}`);
-    }),
+    // what lies below the back office would else be asked of the environment service, and the rest of the center
+    route(
+      '*',
+      /^\/(env\/admin\/api\/|market\/api\/v1\/(center\/my-)?)env-requests(\/|$)/,
+      { body: 'none' },
+      ({ req }) => {
+        throw new Refusal('not_found', `未映射路径：${req.method} ${requestedUrl(req)!.pathname}`);
+      },
+    ),
   ];
 }
 
