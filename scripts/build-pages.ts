@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { type BuildOptions, build, stop } from 'esbuild';
+import { type BuildOptions, build, type OutputFile, stop } from 'esbuild';
 import { replaceFile } from '#common/files';
 import { codeRoot } from '#common/install-root';
 
@@ -48,20 +48,23 @@ function deliverStyles({ out }: PageFolder): void {
 /** One script for each folder `<page>/` that has a `main.ts`; what they share is split off. */
 async function bundleScripts({ pages, out }: PageFolder): Promise<void> {
   const js = path.join(out, 'js');
-  const { metafile } = await build({
+  const { outputFiles } = await build({
     ...BUNDLE,
     entryPoints: fs.globSync('*/main.ts', { cwd: pages }).map((entry) => ({
       in: path.join(pages, entry),
       out: path.dirname(entry),
     })),
     outdir: js,
-    metafile: true,
+    write: false,
     splitting: true,
     sourcemap: true,
     chunkNames: 'shared/[name]-[hash]',
   });
-  // What an earlier build left is removed last, so that an open page never misses a script.
-  const built = new Set(Object.keys(metafile.outputs).map((file) => path.resolve(file)));
+  // An open page never misses a script: what others import is there first, and what an earlier build left goes last.
+  const isShared = ({ path: file }: OutputFile) => path.basename(path.dirname(file)) === 'shared';
+  for (const file of outputFiles.filter(isShared)) writeChanged(file.path, file.text);
+  for (const file of outputFiles) writeChanged(file.path, file.text);
+  const built = new Set(outputFiles.map((file) => file.path));
   for (const file of fs.globSync('**/*.{js,map}', { cwd: js }).map((name) => path.join(js, name))) {
     if (!built.has(file)) fs.rmSync(file, { force: true });
   }
