@@ -47,8 +47,9 @@ test('a version goes to production environment by environment, comes back, and i
     await button(plan, '确认发布').click();
   };
 
-  await release('1.0.0', true);
-  await says(page, '已按环境灰度发布 v1.0.0');
+  await release('1.0.0', false);
+  await says(page, '已发布 v1.0.0 到线上');
+  await says(page, 'prod 3 台（2 台漂移）');
   const takeTime = await hurry(page);
   await release('1.1.0', true);
   await slow.begun();
@@ -60,6 +61,11 @@ test('a version goes to production environment by environment, comes back, and i
 
   await release('2.0.0', true);
   await says(page, /^发布失败：灰度发布失败：.*线上指针未变$/);
+  const place = '**/apps/pump/release';
+  await page.route(place, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()));
+  await release('2.0.0', true);
+  await says(page, '与市场的连接中断，发布可能仍在进行'); // which is not to say that it failed
+  await page.unroute(place);
   await button(version('1.0.0'), '回退到该版本').click();
   await button(page.getByRole('dialog', { name: '回退线上版本' }), '确认回退').click();
   await says(page, '已回退到 v1.0.0');
