@@ -42,8 +42,8 @@ export function reading<T>(took: (value: Viewed<T>) => void = () => {}): Reading
       if (signal.aborted) return;
       loading = false;
       reply = answer;
-      if (answer.ok) took(answer.data);
       page.redraw();
+      if (answer.ok) took(answer.data); // before anything is drawn, which waits for the next frame
     },
   };
 }

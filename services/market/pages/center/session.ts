@@ -46,11 +46,11 @@ export interface Way {
  */
 export function wayTo({ label, href }: Way): Way | null {
   const { path, query } = readAddress(href);
-  const [view = '', appId = ''] = path;
+  const [view = '', id = ''] = path;
   if (mayOpen(view)) return { label, href };
   if (here.role !== 'dev') return null;
-  if (view === 'apps') return { label, href: `#/my/${encodeURIComponent(appId)}${query.size ? `?${query}` : ''}` };
-  if (view !== 'reviews') return { label: '看怎么申请环境', href: '#/my/env' };
+  if (view === 'apps') return { label, href: `#/my/${encodeURIComponent(id)}${query.size ? `?${query}` : ''}` };
+  if (view !== 'reviews') return { label: id ? label : '看怎么申请环境', href: '#/my/env' };
   const [reviewed = ''] = (query.get('open') ?? '').split('@');
   return { label, href: `#/my/${encodeURIComponent(reviewed)}?tab=review` };
 }

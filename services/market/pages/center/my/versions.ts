@@ -11,11 +11,12 @@ import { versionBadge } from '../words.ts';
 export interface Upload {
   readonly appId: string;
   readonly element: HTMLElement;
-  /** The newest version there is, which the next one has to exceed. */
-  newest: string | undefined;
+  /** Tells the newest version there is, which the next one has to exceed. */
+  follow(version: string | undefined): void;
 }
 
-export function uploadForm(appId: string, newest: string | undefined): Upload {
+export function uploadForm(appId: string, given: string | undefined): Upload {
+  let newest = given;
   const file = uploadField({ accept: '.vapp,.zip', wrongFile: '请选择 .vapp / .zip 文件' });
   const inner = form({
     fields: [
@@ -25,10 +26,10 @@ export function uploadForm(appId: string, newest: string | undefined): Upload {
     submit: '上传',
     busy: '上传中…',
     note: () => html`
-      <p class="hint">调用现有 PUT /market/api/v1/artifacts/:appId/:version；版本号必须大于当前最新 ${orDash(upload.newest)}</p>`,
+      <p class="hint">调用现有 PUT /market/api/v1/artifacts/:appId/:version；版本号必须大于当前最新 ${orDash(newest)}</p>`,
     check({ version, file: chosen }) {
       if (!isValidVersion(version)) return '版本号不合法：需要 x.y.z';
-      if (upload.newest && !exceeds(version, upload.newest)) return `版本号必须大于当前最新 ${upload.newest}`;
+      if (newest && !exceeds(version, newest)) return `版本号必须大于当前最新 ${newest}`;
       return chosen ? '' : '请选择 .vapp / .zip 文件';
     },
     async send({ version }) {
@@ -43,8 +44,14 @@ export function uploadForm(appId: string, newest: string | undefined): Upload {
       goTo(`#/my/${encodeURIComponent(appId)}?tab=versions`);
     },
   });
-  const upload: Upload = { appId, element: inner.element, newest };
-  return upload;
+  return {
+    appId,
+    element: inner.element,
+    follow(version) {
+      newest = version;
+      inner.redraw();
+    },
+  };
 }
 
 /** Whether the three numbers of a version are higher; what follows them doesn't count. */

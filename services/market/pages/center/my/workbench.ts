@@ -28,7 +28,7 @@ export function workbench(): Screen {
     from: ({ path }) => `my-apps/${encodeURIComponent(path[1]!)}`,
     took({ app, versions }) {
       const newest = versions[0]?.version;
-      if (upload?.appId === app.appId) upload.newest = newest;
+      if (upload?.appId === app.appId) upload.follow(newest);
       else upload = uploadForm(app.appId, newest);
     },
     shown: (view, address) => shown(view, address, upload!),
