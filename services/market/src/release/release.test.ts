@@ -72,6 +72,19 @@ test('a version goes online once production runs it, and a broken one leaves eve
   ]);
 });
 
+test('of two releases at once the later one reaches every environment', async (t) => {
+  const { market, produce, publish } = await startProduction(t, { simulated: true });
+  for (const name of ['东', '西', '北']) await produce(name);
+  for (const version of ['1.0.0', '1.1.0', '1.2.0']) await publish(version);
+  const release = (version: string, path = '') =>
+    market.send('POST', `${PUMP}/release${path}`, { version, gray: true }, admin);
+  await release('1.1.0');
+  const replies = await Promise.all([release('1.0.0', '/rollback'), release('1.2.0')]);
+  const { driftCount, online, envs } = (await market.get(`${PUMP}/release/status`)).body;
+  assert.equal(driftCount, 0, JSON.stringify([online, envs]));
+  assert.ok(replies.some(({ status, body }) => status === 200 && body.version === online.version));
+});
+
 test('whatever stands in the way of a release is named, and changes nothing', async (t) => {
   const { market, environments, produce, publish } = await startProduction(t, { simulated: true });
   const { dataRoot } = market;

@@ -4,7 +4,7 @@ import type { DeployResult, ReleaseReply } from '#contracts/market-releases';
 import { getListing, requireReadable } from '../listings/ledger.ts';
 import { whileReleasing } from '../listings/releases-under-way.ts';
 import type { Settings } from '../settings.ts';
-import { compareVersion, isValidAppId, isValidVersion, readMeta } from '../store.ts';
+import { compareVersion, isValidAppId, isValidVersion, readMeta, serializeMetaWrite } from '../store.ts';
 import { type Attempt, namesOf, putOnline, refuse } from './attempt.ts';
 import { type Deployment, isVappMeta } from './deployment.ts';
 import { rollBack } from './rollback.ts';
@@ -33,7 +33,23 @@ export async function releaseVersion(
   if (!isValidAppId(appId)) throw new Refusal('bad_request', 'appId 不合法');
   const version = textOf(request.version);
   if (!isValidVersion(version)) throw new Refusal('version_required', 'version 必填且形如 1.2.3');
-  const meta = await readMeta(dataRoot, appId, version);
+  return whileReleasing(appId, async () => {
+    const attempt = await attemptOf(dataRoot, appId, version, request, { actor, rollback });
+    const deploys = rollback || request.deploy !== false;
+    return putOnline(attempt, await (deploys ? deploy(attempt, deployment) : deployNothing(attempt, deployment)));
+  });
+}
+
+/** Refuses what can't go online now. */
+async function attemptOf(
+  dataRoot: string,
+  appId: string,
+  version: string,
+  request: ReleaseRequest,
+  { actor, rollback }: { actor: string; rollback: boolean },
+): Promise<Attempt> {
+  // in its turn, for somebody may just be taking it offline
+  const meta = await serializeMetaWrite(appId, version, () => readMeta(dataRoot, appId, version));
   if (meta?.status !== 'published') {
     const message = `${appId}@${version} 不是已发布版本；只有审核通过的 published 版本才能上线`;
     throw new Refusal('version_not_published', message);
@@ -41,7 +57,7 @@ export async function releaseVersion(
   requireReadable(dataRoot); // else production would run what nobody is shown
   const current = getListing(dataRoot, appId)?.currentVersion || null;
   if (rollback) checkRollback(request, version, current);
-  const attempt: Attempt = {
+  return {
     dataRoot,
     appId,
     version,
@@ -55,10 +71,6 @@ export async function releaseVersion(
     mode: 'single',
     envCount: 0,
   };
-  return whileReleasing(appId, async () => {
-    const deploys = rollback || request.deploy !== false;
-    return putOnline(attempt, await (deploys ? deploy(attempt, deployment) : deployNothing(attempt, deployment)));
-  });
 }
 
 function checkRollback({ deploy }: ReleaseRequest, version: string, current: string | null): void {
