@@ -14,6 +14,7 @@ test('only changes of environments may take minutes', () => {
     ['POST /market/api/v1/apps/pump/release', true],
     ['POST /market/api/v1/apps/pump/release/rollback', true],
     ['GET /market/api/v1/apps/pump/release', false],
+    ['POST /market/api/v1/review', true],
     ['POST /env/admin/api/env-requests/1/approve', true],
     ['POST /env/admin/api/env-requests/1/reject', false],
   ];

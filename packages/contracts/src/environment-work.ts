@@ -8,6 +8,7 @@ const WORK = [
   /^\/env\/(vms|release-plan)(\/|$)/,
   /^\/market\/api\/v1\/center\/my-envs(\/|$)/,
   /^\/market\/api\/v1\/apps\/[^/]+\/(release(\/rollback)?|review-env\/rebuild)$/,
+  /^\/market\/api\/v1\/review$/, // an approval may release at once
   /^\/(env\/admin\/api|market\/api\/v1)\/env-requests\/[^/]+\/approve$/,
 ];
 
