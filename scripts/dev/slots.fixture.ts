@@ -34,9 +34,10 @@ export async function testSlots(t: TestContext, settings: Record<string, string>
     const free = Object.keys(SLOTS[slot]!).map(async (name) => [name, await freePort()]);
     ports[slot] = Object.fromEntries(await Promise.all(free));
   }
-  const env = {
+  const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,
     HOME: folder,
+    LOCALAPPDATA: path.join(folder, 'local'),
     TMPDIR: process.env.TMPDIR,
     DAVUDOV_INSTALL_DIR: folder,
     TEST_SLOTS: JSON.stringify(ports),
