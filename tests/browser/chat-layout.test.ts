@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { modelScript } from '../doubles/model.ts';
+import { until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, say } from './chat-page.ts';
 import { startClient } from './client.ts';
@@ -48,6 +50,19 @@ test('the members of a team stand in columns, whatever is known of each', async 
   const states = page.locator('.team-status');
   const ends = await states.evaluateAll((all) => all.map((state) => state.getBoundingClientRect().right));
   assert.ok(ends.length === 2 && ends[0] === ends[1], `${ends}`);
+});
+
+test('a card that comes while a turn runs is seen by who reads at the end', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '说', { text: '一段。\n\n', times: 30 }, '短');
+  await page.locator('#stop').waitFor({ state: 'hidden' });
+  const prompt = modelScript([{ hang: true }]);
+  await say(page, '派一个', { tool: 'subagent', input: { description: '一号站', prompt } }, [{ hang: true }]);
+  await page.locator('.team-member').waitFor();
+  await until('the end', () =>
+    page.locator('#msgs').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight < 2),
+  );
 });
 
 test('a conversation that takes its time to arrive says so', async (t) => {

@@ -87,6 +87,7 @@ export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = fa
       view.body.after(addNotice(`完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）`));
       break;
   }
+  if (event.kind !== 'text') followSoon(); // a card may have come; a text is followed as it is drawn
 }
 
 function retryText(reason: string, waitMs: number): string {
