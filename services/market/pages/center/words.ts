@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { ENV_TYPE_LABEL } from '#contracts/environments';
 import { STATE_LABELS } from '#contracts/market-center';
 import { dayAndTime, statusTag, type Tone, twoDigits } from '#kit';
-import { textOf } from '../console/words/labels.ts';
+import { textOf } from '../shared/labels.ts';
 
 // An app has four kinds of states. Each has a badge of its own, which names its kind: they are never one word.
 

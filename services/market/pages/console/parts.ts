@@ -3,7 +3,7 @@ import { latest, pageState, type Reply, whileBusy } from '#kit';
 import { page } from './known.ts';
 import { errText } from './session.ts';
 
-export { card, dayOverTime, picker, timeline } from './blocks.ts';
+export { card, dayOverTime, picker, timeline } from '../shared/blocks.ts';
 
 export interface Loaded<T> {
   /** Null until it came. */

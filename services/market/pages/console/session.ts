@@ -1,7 +1,7 @@
 import type { PublicUser } from '#contracts/market-people';
 import { consoleSession, type Person, type Reply, type RequestOptions, request } from '#kit';
+import { roleLabel } from '../shared/labels.ts';
 import { introduction, otherWaysIn } from './sign-in.ts';
-import { roleLabel } from './words/labels.ts';
 
 const API = '/market/api/v1';
 

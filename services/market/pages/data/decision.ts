@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { formDialog, orDash, toast } from '#kit';
-import { type Decision, decide } from '../data-requests/decide.ts';
+import { type Decision, decide } from '../shared/data-decision.ts';
 import { ask, faultText } from './api.ts';
 import { daysText } from './detail.ts';
 

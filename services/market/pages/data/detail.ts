@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { exactTime, facts, orDash, statusTag, type Tone } from '#kit';
-import type { Decision } from '../data-requests/decide.ts';
+import type { Decision } from '../shared/data-decision.ts';
 
 const STATUS: Record<string, [Tone, string]> = {
   pending: ['warn', '审批中'],

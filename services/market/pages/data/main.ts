@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { form, mount, type TableAnswer, type Tone, toast, whileBusy } from '#kit';
-import { dataRequestRows } from '../console/words/data.ts';
+import { dataRequestRows } from '../shared/data-access.ts';
 import { ask, faultText, token } from './api.ts';
 import { requestTable } from './requests.ts';
 

@@ -11,7 +11,7 @@ import {
   type TableAnswer,
   toast,
 } from '#kit';
-import type { Decision } from '../data-requests/decide.ts';
+import type { Decision } from '../shared/data-decision.ts';
 import { askDecision } from './decision.ts';
 import { daysText, detail, statusPill } from './detail.ts';
 

@@ -3,7 +3,7 @@ import { ifDefined } from 'lit/directives/if-defined.js';
 import { ENV_TYPE_LABEL } from '#contracts/environments';
 import type { MyEnvRow } from '#contracts/market-environments';
 import { toast as addToast, statusTag, type Tone, whileBusy } from '#kit';
-import { textOf } from '../console/words/labels.ts';
+import { textOf } from '../shared/labels.ts';
 import { isReadOnly, RO_TIP } from './session.ts';
 
 const TOAST_MS = 3200;

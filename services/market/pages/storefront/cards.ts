@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { ifDefined } from 'lit/directives/if-defined.js';
 import { dayAndTime, fileSize, whileBusy } from '#kit';
-import { tagChip, typeBadge } from '../console/words/pills.ts';
+import { tagChip, typeBadge } from '../shared/pills.ts';
 import { categoryOf, type StoreApp } from './apps.ts';
 import { actionHref, actionLabel, shapeOf } from './ways.ts';
 

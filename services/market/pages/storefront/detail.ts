@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { PackageManifest } from '#contracts/manifest';
 import type { VersionRow } from '#contracts/market-apps';
 import { dayAndTime, drawer, facts, fileSize, latest } from '#kit';
-import { tagChip } from '../console/words/pills.ts';
+import { tagChip } from '../shared/pills.ts';
 import { categoryOf, loadApp, publishedIn, type StoreApp } from './apps.ts';
 import { actionLink } from './cards.ts';
 import { capabilitySummary, shapeOf } from './ways.ts';

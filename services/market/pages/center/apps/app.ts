@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
 import type { CenterApp } from '#contracts/market-center-views';
 import { type Address, dayAndTime, fileSize, orDash } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, blockerBanner, empty, gateTable, head, rowsTable, tabLinks, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { appBadge, envTypeBadge, versionBadge } from '../words.ts';

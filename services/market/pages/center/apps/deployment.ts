@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { CenterApp } from '#contracts/market-center-views';
 import { facts, orDash } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, rowsTable, twoLines } from '../parts.ts';
 import { deployBadge, envTypeText, secondTime, yesNo } from '../words.ts';
 import { environmentLink, groupsCard } from './environments.ts';

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DeployBlock, EnvRow } from '#contracts/market-center';
 import { orDash } from '#kit';
-import { card } from '../../console/blocks.ts';
-import { textOf } from '../../console/words/labels.ts';
+import { card } from '../../shared/blocks.ts';
+import { textOf } from '../../shared/labels.ts';
 import { typeButton } from '../environments/dialogs.ts';
 import { wayTo } from '../session.ts';
 import { envTypeBadge, RUN_LABEL } from '../words.ts';

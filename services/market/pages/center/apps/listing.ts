@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { CenterApp, MyApp } from '#contracts/market-center-views';
 import { facts, orDash, statusTag } from '#kit';
-import { card } from '../../console/blocks.ts';
-import { tagChip } from '../../console/words/pills.ts';
+import { card } from '../../shared/blocks.ts';
+import { tagChip } from '../../shared/pills.ts';
 import { banner } from '../parts.ts';
 import { listingBadge, secondTime } from '../words.ts';
 

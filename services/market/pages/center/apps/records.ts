@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { CenterApp } from '#contracts/market-center-views';
 import { dayAndTime } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, empty, rowsTable } from '../parts.ts';
 
 export const grantsTab = () =>

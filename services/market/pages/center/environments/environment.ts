@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { EnvRelease, ReleaseStep } from '#contracts/environment-releases';
 import type { CenterEnv } from '#contracts/market-center-views';
 import { type Address, dayAndTime, facts, orDash, statusTag } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, head, rowsTable, tabLinks } from '../parts.ts';
 import { type Screen, screen, trouble } from '../screen.ts';
 import { whyNot } from '../session.ts';

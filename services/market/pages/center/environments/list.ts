@@ -3,7 +3,7 @@ import type { Alert } from '#contracts/environment-alerts';
 import type { EnvOverview, HostView, OverviewVm, Resources } from '#contracts/environments';
 import type { CenterEnvs } from '#contracts/market-center-views';
 import { dataTable, goTo, orDash, statTiles, statusTag } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, head, rowsTable, twoLines } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { envTypeBadge, secondTime } from '../words.ts';

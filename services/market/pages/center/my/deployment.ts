@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { MyApp } from '#contracts/market-center-views';
 import { orDash } from '#kit';
-import { card } from '../../console/blocks.ts';
-import { textOf } from '../../console/words/labels.ts';
+import { card } from '../../shared/blocks.ts';
+import { textOf } from '../../shared/labels.ts';
 import { environmentLink, groupsCard } from '../apps/environments.ts';
 import { hasDrifted } from '../apps/states.ts';
 import { banner, empty, rowsTable } from '../parts.ts';

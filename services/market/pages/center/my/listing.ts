@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { MyApp } from '#contracts/market-center-views';
 import { facts, statusTag } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { categoryAndTags, isIncomplete, missingText } from '../apps/listing.ts';
 import { banner } from '../parts.ts';
 import { listingBadge } from '../words.ts';

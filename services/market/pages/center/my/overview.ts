@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
 import type { MyApp } from '#contracts/market-center-views';
 import { dayAndTime, facts, fileSize } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty } from '../parts.ts';
 import { deployBadge, versionBadge, yesNo } from '../words.ts';
 import { submitButton } from './submit.ts';

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { MyApp } from '#contracts/market-center-views';
 import { dayAndTime, statusTag } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { empty, gateTable } from '../parts.ts';
 import { submitButton } from './submit.ts';
 

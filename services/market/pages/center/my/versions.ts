@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { isValidVersion } from '#contracts/manifest';
 import type { MyApp } from '#contracts/market-center-views';
 import { dayAndTime, fileSize, form, goTo, orDash, toast, uploadField } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { empty, rowsTable } from '../parts.ts';
 import { writeFault } from '../session.ts';
 import { versionBadge } from '../words.ts';

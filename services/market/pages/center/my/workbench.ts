@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { MyApp } from '#contracts/market-center-views';
 import { type Address, fileSize, orDash, pageState, type Reply } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { placesText, stateStrip } from '../apps/states.ts';
 import { blockerBanner, empty, head, tabLinks, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { CenterOverview, CenterTodo, ReviewDetail } from '#contracts/market-center-views';
 import { type Address, pageState, toast } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { summary, waitingReviews } from '../overview.ts';
 import { empty, head } from '../parts.ts';
 import { reading, type Screen } from '../screen.ts';

@@ -3,7 +3,7 @@ import { keyed } from 'lit/directives/keyed.js';
 import { cutPoints } from '#common/text';
 import type { ReviewDetail } from '#contracts/market-center-views';
 import { dayAndTime, fileSize, orDash, toast } from '#kit';
-import { card } from '../../console/blocks.ts';
+import { card } from '../../shared/blocks.ts';
 import { gateTable, rowsTable } from '../parts.ts';
 import { ask, page, wayTo, whyNot } from '../session.ts';
 

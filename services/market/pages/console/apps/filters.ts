@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { AdminAppRow } from '#contracts/market-admin';
+import { debounce } from '../../shared/texts.ts';
 import { known } from '../known.ts';
 import { picker } from '../parts.ts';
-import { debounce } from '../words/texts.ts';
 
 const NAMES = ['q', 'type', 'category', 'status', 'owner', 'sort'] as const;
 

@@ -1,13 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminAppRow } from '#contracts/market-admin';
 import { type DataTable, dataTable, noteInAddress, orDash, pageState, readAddress, type View } from '#kit';
+import { latestStatusCell, pill, typeBadge } from '../../shared/pills.ts';
 import { readCatalog } from '../catalog/catalog.ts';
 import { lookAround, page } from '../known.ts';
 import { dayOverTime, head } from '../parts.ts';
 import { offlineVersion } from '../reviews/releases.ts';
 import { ask, errText } from '../session.ts';
 import { uploadVersion } from '../uploads/dialog.ts';
-import { latestStatusCell, pill, typeBadge } from '../words/pills.ts';
 import { type AppDrawer, openApp } from './drawer.ts';
 import { type AppFilter, appFilterQuery, filterIn, filterTools, ownerName } from './filters.ts';
 

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import { dataTable, dayAndTime, noteInAddress, orDash, readAddress, type View } from '#kit';
+import { ACTION_LABEL, actionLabel } from '../../shared/labels.ts';
+import { pill } from '../../shared/pills.ts';
+import { debounce } from '../../shared/texts.ts';
 import { page } from '../known.ts';
 import { head } from '../parts.ts';
 import { ask, errText } from '../session.ts';
-import { ACTION_LABEL, actionLabel } from '../words/labels.ts';
-import { pill } from '../words/pills.ts';
-import { debounce } from '../words/texts.ts';
 import type { AuditRecord } from './records.ts';
 
 const COUNTS = ['50', '100', '200', '500'];

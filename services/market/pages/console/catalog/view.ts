@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit';
 import { confirm, dataTable, toast, type View, whileBusy } from '#kit';
+import { pill, tagChip } from '../../shared/pills.ts';
 import { card, head } from '../parts.ts';
 import { ask, errText } from '../session.ts';
-import { pill, tagChip } from '../words/pills.ts';
 import { loadedCatalog } from './catalog.ts';
 import { type Category, editCategory, editTag, type Tag } from './dialogs.ts';
 

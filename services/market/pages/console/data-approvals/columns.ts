@@ -2,10 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { type Column, dayAndTime, orDash, whileBusy } from '#kit';
+import { scopeText } from '../../shared/data-access.ts';
+import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
+import { requestStatusPill } from '../../shared/pills.ts';
 import { approveKeyRequest, rejectKeyRequest } from '../keys/operations.ts';
-import { scopeText } from '../words/data.ts';
-import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../words/labels.ts';
-import { requestStatusPill } from '../words/pills.ts';
 import { approveDataRequest, rejectDataRequest } from './decisions.ts';
 
 type Asked = AppKeyRequest | DataRequest;

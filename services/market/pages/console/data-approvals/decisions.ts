@@ -1,6 +1,6 @@
 import type { DataRequest } from '#contracts/data-service';
 import { confirm, orDash } from '#kit';
-import { decide } from '../../data-requests/decide.ts';
+import { decide } from '../../shared/data-decision.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';
 import { ask } from '../session.ts';

@@ -2,10 +2,10 @@ import { html } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { pageState, statTiles, type View } from '#kit';
+import { dataRequestRows } from '../../shared/data-access.ts';
 import { known, noteWaiting } from '../known.ts';
 import { head } from '../parts.ts';
 import { ask } from '../session.ts';
-import { dataRequestRows } from '../words/data.ts';
 import { appColumns, userColumns } from './columns.ts';
 import { requestQueue } from './queue.ts';
 

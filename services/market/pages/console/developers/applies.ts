@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DevApply } from '#contracts/market-people';
-import { APPLY_STATUS_LABEL, textOf } from '../words/labels.ts';
-import { pill } from '../words/pills.ts';
+import { APPLY_STATUS_LABEL, textOf } from '../../shared/labels.ts';
+import { pill } from '../../shared/pills.ts';
 
 /** What became of a developer's wish. The market itself settles one that a new quota covers. */
 export function applyStatusPill({ status = 'pending', decidedBy }: DevApply): TemplateResult {

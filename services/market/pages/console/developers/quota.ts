@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit';
 import type { DevApply } from '#contracts/market-people';
 import { dayAndTime, form, toast, whileBusy } from '#kit';
+import { pill } from '../../shared/pills.ts';
 import { ask, errText } from '../session.ts';
-import { pill } from '../words/pills.ts';
 import { type Developer, quotaOf } from './records.ts';
 
 /** How many apps a developer may own and where these run. `changed` gives the developer as the market has it then. */

@@ -2,9 +2,9 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { AdminAppRow, AdminCatalogView, FeaturedSlot } from '#contracts/market-admin';
 import { pageState, toast, whileBusy } from '#kit';
+import { pill } from '../../shared/pills.ts';
 import { page } from '../known.ts';
 import { ask, errText } from '../session.ts';
-import { pill } from '../words/pills.ts';
 
 const MAX = 6;
 

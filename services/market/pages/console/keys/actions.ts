@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit';
 import { whileBusy } from '#kit';
-import { keyStateOf } from '../words/data.ts';
+import { keyStateOf } from '../../shared/data-access.ts';
 import { revealKey, revokeKey, showKey } from './operations.ts';
 import type { AppKeyRecord } from './records.ts';
 

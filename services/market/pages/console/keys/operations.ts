@@ -1,9 +1,9 @@
 import { html, nothing } from 'lit';
 import { dayAndTime, dialog, facts, formDialog, toast } from '#kit';
+import { scopeText } from '../../shared/data-access.ts';
+import { keyKindLabel } from '../../shared/labels.ts';
+import { keyStatusPill } from '../../shared/pills.ts';
 import { ask, errText } from '../session.ts';
-import { scopeText } from '../words/data.ts';
-import { keyKindLabel } from '../words/labels.ts';
-import { keyStatusPill } from '../words/pills.ts';
 import type { AppKeyRecord } from './records.ts';
 import { showSecret } from './secret.ts';
 

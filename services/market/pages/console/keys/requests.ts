@@ -1,8 +1,8 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { confirm, formDialog, type Reply, toast } from '#kit';
+import { scopeText } from '../../shared/data-access.ts';
 import { tellOutcome } from '../outcome.ts';
 import { ask, errText } from '../session.ts';
-import { scopeText } from '../words/data.ts';
 
 const requestPath = ({ id }: AppKeyRequest, decision: string) =>
   `app-key-requests/${encodeURIComponent(id)}/${decision}`;

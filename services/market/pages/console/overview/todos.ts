@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { latest, orDash, type Reply } from '#kit';
+import { dataRequestRows, expiringSoon } from '../../shared/data-access.ts';
 import { known, noteWaiting } from '../known.ts';
 import { ask } from '../session.ts';
-import { dataRequestRows, expiringSoon } from '../words/data.ts';
 
 /** What waits elsewhere; null where it could not be read. */
 interface Waiting {

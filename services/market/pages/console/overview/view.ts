@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminOverview, AdminTodo, RecentReview } from '#contracts/market-admin';
 import { dayAndTime, facts, pageState, statTiles, statusTag, type View } from '#kit';
+import { REVIEW_ACTION_LABEL, textOf } from '../../shared/labels.ts';
+import { pill } from '../../shared/pills.ts';
+import { hoursText } from '../../shared/texts.ts';
 import { known, takeOverview } from '../known.ts';
 import { card, head, loaded, timeline } from '../parts.ts';
 import { ask } from '../session.ts';
-import { REVIEW_ACTION_LABEL, textOf } from '../words/labels.ts';
-import { pill } from '../words/pills.ts';
-import { hoursText } from '../words/texts.ts';
 import { todos, todoTiles } from './todos.ts';
 
 const SHOWN = 5;

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { PersonStatus } from '#contracts/market-people';
 import { confirm, formDialog, toast, whileBusy } from '#kit';
+import { pill } from '../../shared/pills.ts';
 import { ask, errText } from '../session.ts';
-import { pill } from '../words/pills.ts';
 
 export interface Person {
   id: string;

@@ -2,8 +2,8 @@ import { html, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { ReviewQueueRow } from '#contracts/market-admin';
 import { dayAndTime, pageState, statusTag } from '#kit';
+import { debounce, hoursText } from '../../shared/texts.ts';
 import { picker } from '../parts.ts';
-import { debounce, hoursText } from '../words/texts.ts';
 
 const LONG_HOURS = 24;
 

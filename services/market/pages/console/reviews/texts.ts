@@ -2,8 +2,8 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { asRecord, isRecord } from '#common/text';
 import type { ReviewRecord } from '#contracts/market-apps';
 import { dayAndTime } from '#kit';
-import { REVIEW_ACTION_LABEL, textOf } from '../words/labels.ts';
-import { pill } from '../words/pills.ts';
+import { REVIEW_ACTION_LABEL, textOf } from '../../shared/labels.ts';
+import { pill } from '../../shared/pills.ts';
 import { checkList, countChecks, plainCheckState } from './checks.ts';
 
 /** What a package says that it may do and read, in a sentence. */

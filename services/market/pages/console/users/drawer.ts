@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { PublicUser } from '#contracts/market-people';
 import { dayAndTime, facts, orDash, pageState } from '#kit';
+import { roleLabel } from '../../shared/labels.ts';
+import { mayPublish, pill, requestedDevPill, rolePill } from '../../shared/pills.ts';
 import { linkedDrawer } from '../linked-drawer.ts';
 import { card, type Loaded } from '../parts.ts';
 import { decisionButtons, personStatusPill } from '../people/decisions.ts';
 import { operatorRole } from '../session.ts';
-import { roleLabel } from '../words/labels.ts';
-import { mayPublish, pill, requestedDevPill, rolePill } from '../words/pills.ts';
 import { appGrants } from './grants.ts';
 import { resetPassword } from './password.ts';
 import type { Users } from './records.ts';

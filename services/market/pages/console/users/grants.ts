@@ -3,9 +3,9 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { AdminAppRow } from '#contracts/market-admin';
 import type { PublicUser } from '#contracts/market-people';
 import { pageState, toast, whileBusy } from '#kit';
+import { pill, typeBadge } from '../../shared/pills.ts';
 import { redrawDrawer } from '../linked-drawer.ts';
 import { ask, errText } from '../session.ts';
-import { pill, typeBadge } from '../words/pills.ts';
 
 /** Which apps the account may use. */
 export function appGrants(user: PublicUser, saved: () => Promise<void>) {

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit';
 import { type PublicUser, SERVICE_KEYS, SERVICE_VALUES, type ServiceKey } from '#contracts/market-people';
 import { form, toast } from '#kit';
+import { SERVICE_LABEL, SERVICE_VALUE_LABEL } from '../../shared/labels.ts';
 import { ask, errText } from '../session.ts';
-import { SERVICE_LABEL, SERVICE_VALUE_LABEL } from '../words/labels.ts';
 
 /** What the account may do in each back office. The built-in accounts may do everything, for good. */
 export function serviceRights(user: PublicUser, saved: () => Promise<void>): TemplateResult {

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import type { PublicUser } from '#contracts/market-people';
 import { dataTable, dayAndTime, pageState, type View } from '#kit';
+import { requestedDevPill, rolePill, servicesInline } from '../../shared/pills.ts';
 import { known, noteWaiting } from '../known.ts';
 import { head, loaded } from '../parts.ts';
 import { appChips } from '../people/apps.ts';
 import { decisionButtons, personStatusPill } from '../people/decisions.ts';
-import { requestedDevPill, rolePill, servicesInline } from '../words/pills.ts';
 import { openUser } from './drawer.ts';
 import { readUsers } from './records.ts';
 

@@ -2,11 +2,11 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import { dayAndTime, pageState } from '#kit';
+import { pill } from '../../../shared/pills.ts';
 import type { AuditRecord } from '../../audit/records.ts';
 import type { AppKeyRecord } from '../../keys/records.ts';
 import { card, loaded, timeline } from '../../parts.ts';
 import { ask } from '../../session.ts';
-import { pill } from '../../words/pills.ts';
 import { type AppEvent, aboutApp, appEvents } from './events.ts';
 import type { OpenApp, Tab } from './tab.ts';
 

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { VersionRow } from '#contracts/market-apps';
 import { dayAndTime } from '#kit';
-import { pill } from '../../words/pills.ts';
+import { pill } from '../../../shared/pills.ts';
 
 /** What the reviews of a version came to, and what a person still has to confirm. */
 export function versionConclusion({

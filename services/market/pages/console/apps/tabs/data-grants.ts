@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Column, dataTable, dayAndTime, orDash } from '#kit';
+import { requestExpiry, scopeText } from '../../../shared/data-access.ts';
+import { requestStatusPill } from '../../../shared/pills.ts';
 import { keyRequestDecisions } from '../../data-approvals/columns.ts';
 import { card, loaded } from '../../parts.ts';
 import { ask } from '../../session.ts';
-import { requestExpiry, scopeText } from '../../words/data.ts';
-import { requestStatusPill } from '../../words/pills.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** Requests of earlier may lack a length. */

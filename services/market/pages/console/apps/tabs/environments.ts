@@ -1,10 +1,10 @@
 import { html } from 'lit';
 import type { PublicVm } from '#contracts/environments';
 import { dataTable, pageState, type Reply } from '#kit';
+import { textOf } from '../../../shared/labels.ts';
+import { pill } from '../../../shared/pills.ts';
 import { card, loaded } from '../../parts.ts';
 import { ask } from '../../session.ts';
-import { textOf } from '../../words/labels.ts';
-import { pill } from '../../words/pills.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 const TYPES = { prod: '生产', test: '测试', staging: '预发', dev: '开发' };

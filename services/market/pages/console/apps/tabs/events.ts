@@ -1,9 +1,9 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { AdminAppDetail } from '#contracts/market-admin';
+import { scopeText } from '../../../shared/data-access.ts';
+import { actionLabel, keyKindLabel, REQUEST_STATUS_LABEL, textOf } from '../../../shared/labels.ts';
 import type { AuditRecord } from '../../audit/records.ts';
 import type { AppKeyRecord } from '../../keys/records.ts';
-import { scopeText } from '../../words/data.ts';
-import { actionLabel, keyKindLabel, REQUEST_STATUS_LABEL, textOf } from '../../words/labels.ts';
 
 /** Something that happened to an app. */
 export interface AppEvent {

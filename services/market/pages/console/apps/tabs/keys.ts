@@ -1,14 +1,14 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { dataTable, pageState } from '#kit';
+import { keyFingerprint, scopeText } from '../../../shared/data-access.ts';
+import { keyKindLabel } from '../../../shared/labels.ts';
+import { keyStatusPill } from '../../../shared/pills.ts';
+import { dayOf } from '../../../shared/texts.ts';
 import { keyActions } from '../../keys/actions.ts';
 import { issueKey } from '../../keys/operations.ts';
 import type { AppKeyRecord } from '../../keys/records.ts';
 import { card, loaded } from '../../parts.ts';
 import { ask } from '../../session.ts';
-import { keyFingerprint, scopeText } from '../../words/data.ts';
-import { keyKindLabel } from '../../words/labels.ts';
-import { keyStatusPill } from '../../words/pills.ts';
-import { dayOf } from '../../words/texts.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** The keys with which an app reads data. */

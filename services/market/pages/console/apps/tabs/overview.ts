@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import { dayAndTime, facts, fileSize, orDash } from '#kit';
+import { pill, statusPill, versionPill } from '../../../shared/pills.ts';
 import { readCatalog } from '../../catalog/catalog.ts';
 import { card, loaded } from '../../parts.ts';
 import { manifestText } from '../../reviews/texts.ts';
 import { ask } from '../../session.ts';
-import { pill, statusPill, versionPill } from '../../words/pills.ts';
 import { boundEnvironments } from './environments.ts';
 import { presentationForm } from './presentation.ts';
 import type { OpenApp, Tab } from './tab.ts';

@@ -1,9 +1,9 @@
 import { html } from 'lit';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import { type Control, form, mount, toast } from '#kit';
+import { tagChip } from '../../../shared/pills.ts';
 import { known } from '../../known.ts';
 import { ask, errText } from '../../session.ts';
-import { tagChip } from '../../words/pills.ts';
 
 const MAX_TAGS = 5;
 

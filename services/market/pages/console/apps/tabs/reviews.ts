@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import type { ReviewRecord, VersionRow } from '#contracts/market-apps';
 import { dayAndTime, pageState } from '#kit';
+import { pill } from '../../../shared/pills.ts';
 import { card, loaded, timeline } from '../../parts.ts';
 import { openReview } from '../../reviews/dialog.ts';
 import { reviewEntry } from '../../reviews/texts.ts';
 import { ask } from '../../session.ts';
-import { pill } from '../../words/pills.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 interface Reviews {

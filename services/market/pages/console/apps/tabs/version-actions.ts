@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit';
 import type { VersionRow } from '#contracts/market-apps';
 import { whileBusy } from '#kit';
+import { cmpVersion } from '../../../shared/texts.ts';
 import { clearTrialVersion, offlineVersion, releaseVersion, setTrialVersion } from '../../reviews/releases.ts';
-import { cmpVersion } from '../../words/texts.ts';
 import { submitVersion } from '../submit.ts';
 import { isOnline, isTrial, type Versions } from './releases.ts';
 

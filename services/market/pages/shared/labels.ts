@@ -1,7 +1,7 @@
 import type { TagColor } from '#contracts/market-catalog';
 import type { MarketRole, ServiceKey, ServiceRights } from '#contracts/market-people';
 
-// How the console names the codes of the market. A code that stands in no table is shown as it is.
+// How the market's pages name the codes of the market. A code that stands in no table is shown as it is.
 
 /** The label of a code, else the code itself, else `fallback`. */
 export function textOf(

@@ -1,7 +1,7 @@
 import type { DataRequest } from '#contracts/data-service';
 import type { Reply, RequestOptions } from '#kit';
-import { dataRequestRows } from '../console/words/data.ts';
-import { REQUEST_STATUS_LABEL, textOf } from '../console/words/labels.ts';
+import { dataRequestRows } from './data-access.ts';
+import { REQUEST_STATUS_LABEL, textOf } from './labels.ts';
 
 export type Decision = 'approve' | 'reject';
 

@@ -3,7 +3,7 @@ import type { AdminAppRow } from '#contracts/market-admin';
 import type { CatalogTag } from '#contracts/market-catalog';
 import { type PublicUser, SERVICE_KEYS, type ServiceRights } from '#contracts/market-people';
 import { statusTag, type Tone } from '#kit';
-import { keyStateOf } from './data.ts';
+import { keyStateOf } from './data-access.ts';
 import * as labels from './labels.ts';
 
 const { textOf } = labels;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { daysUntil, expiringSoon, keyFingerprint, keyStateOf, requestExpiry, scopeText } from './data.ts';
+import { daysUntil, expiringSoon, keyFingerprint, keyStateOf, requestExpiry, scopeText } from './data-access.ts';
 import { actionLabel, roleLabel } from './labels.ts';
 import { cmpVersion, hoursText } from './texts.ts';
 
