@@ -60,22 +60,30 @@ interface ScreenOptions<T> {
 /** A screen that shows one view of the center. */
 export function screen<T>({ from, took, shown, failed }: ScreenOptions<T>): Screen {
   const found = reading<T>(took);
+  const enter = (address: Address) => void found.load(from(address));
   return {
-    enter: (address) => void found.load(from(address)),
+    enter,
     draw(address) {
-      const { reply } = found;
-      const again = () => void found.load(from(address));
+      const { reply, loading } = found;
       if (!reply) return pageState({ state: 'loading' });
-      if (reply.status === 0) return trouble('加载失败', '前端异常', whyNot(reply), again);
-      if (!reply.ok) return failed(reply, again, address);
-      try {
-        return [found.loading ? html`<div class="loading passing"></div>` : nothing, shown(reply.data, address)];
-      } catch (fault) {
-        reportError(fault);
-        return trouble('加载失败', '前端异常', (fault as Error).message, again);
-      }
+      const again = () => {
+        enter(address);
+        page.redraw();
+      };
+      return [loading ? html`<div class="loading passing"></div>` : nothing, content(reply, address, again)];
     },
   };
+
+  function content(reply: Reply<Viewed<T>>, address: Address, again: () => void): unknown {
+    if (reply.status === 0) return trouble('加载失败', '前端异常', whyNot(reply), again);
+    if (!reply.ok) return failed(reply, again, address);
+    try {
+      return shown(reply.data, address);
+    } catch (fault) {
+      reportError(fault);
+      return trouble('加载失败', '前端异常', (fault as Error).message, again);
+    }
+  }
 }
 
 /** A view that has nothing to show because something went wrong. */

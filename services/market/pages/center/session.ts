@@ -4,8 +4,13 @@ import { type Reply, type RequestOptions, readAddress, request } from '#kit';
 /** Who works here, as the market told when the page was opened. It is not asked again. */
 export const here: CenterSession = { role: 'dev', actor: '', environmentId: '' };
 
-/** Draws the frame and the open view again; the page sets it once it has a frame. */
-export const page = { redraw() {} };
+/** What the page does for its views, once it has a frame. */
+export const page = {
+  /** Draws the frame and the open view again. */
+  redraw() {},
+  /** Reads what is open anew, and leaves everybody where they are. */
+  reload() {},
+};
 
 const OPEN_TO: Record<Exclude<CenterSession['role'], 'admin'>, readonly string[]> = {
   reviewer: ['overview', 'reviews'],

@@ -10,7 +10,7 @@ import { overview, waitingReviews } from './overview.ts';
 import { away, empty, head } from './parts.ts';
 import { reviewCenter } from './reviews/center.ts';
 import type { Screen } from './screen.ts';
-import { here, mayOpen } from './session.ts';
+import { here, mayOpen, page } from './session.ts';
 
 /** What whoever works here finds in the navigation, and what every other address says. */
 export function viewsHere(): View[] {
@@ -39,6 +39,7 @@ const view = (group: string, id: string, label: string, { enter, draw }: Screen)
   id,
   label,
   enter(address) {
+    page.reload = () => enter(address);
     document.querySelector('.console > main > section:not([hidden])')?.scrollTo(0, 0);
     enter(address);
   },

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { ENV_TYPE_LABEL, ENV_TYPES, type EnvType } from '#contracts/environments';
 import { type Field, formDialog, toast } from '#kit';
-import { ask, here, writeFault } from '../session.ts';
+import { ask, here, page, writeFault } from '../session.ts';
 import { envTypeText } from '../words.ts';
 
 /** Below it, the tick shows while a production environment is chosen. */
@@ -89,12 +89,7 @@ async function setType({ id, name, envType }: Environment): Promise<boolean> {
 export function typeButton(environment: Environment): TemplateResult | typeof nothing {
   if (here.role !== 'admin') return nothing;
   const open = async () => {
-    if (await setType(environment)) openAnew();
+    if (await setType(environment)) page.reload();
   };
   return html`<button type="button" class="small" @click=${open}>设置类型</button>`;
-}
-
-/** Reads anew what the address names. */
-export function openAnew(): void {
-  dispatchEvent(new HashChangeEvent('hashchange'));
 }

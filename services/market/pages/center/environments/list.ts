@@ -6,8 +6,9 @@ import { dataTable, goTo, orDash, statTiles, statusTag } from '#kit';
 import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, head, rowsTable, twoLines } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
+import { page } from '../session.ts';
 import { envTypeBadge, secondTime } from '../words.ts';
-import { createEnvironment, openAnew, typeButton } from './dialogs.ts';
+import { createEnvironment, typeButton } from './dialogs.ts';
 
 const CONSOLE = '/env/console/';
 
@@ -71,7 +72,7 @@ function unknown({ error, message }: Exclude<CenterEnvs, Known>): TemplateResult
 function overview(found: Known, asOf: string, table: HTMLElement): TemplateResult {
   const { stale, unclassified, quota, usage, alerts, hosts } = found;
   const create = async () => {
-    if (await createEnvironment()) openAnew();
+    if (await createEnvironment()) page.reload();
   };
   return html`
     ${head({
