@@ -52,17 +52,31 @@ test('the members of a team stand in columns, whatever is known of each', async 
   assert.ok(ends.length === 2 && ends[0] === ends[1], `${ends}`);
 });
 
-test('a card that comes while a turn runs is seen by who reads at the end', async (t) => {
+test('who reads at the end sees the cards that come, in a running turn and after a reload', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await say(page, '说', { text: '一段。\n\n', times: 30 }, '短');
+  const isAtEnd = () =>
+    page.locator('#msgs').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight < 2);
+  await page.keyboard.press('Alt+4'); // the long answer stays
+  await say(
+    page,
+    '说',
+    [
+      { text: '一段。\n\n', times: 30 },
+      { tool: 'ls', input: { path: '.' } },
+    ],
+    '好',
+  );
+  await page.locator('#stop').waitFor({ state: 'hidden' });
+  await page.reload();
+  await page.locator('.run-line.restore').waitFor();
+  await until('the end, after a reload', isAtEnd);
+
   await page.locator('#stop').waitFor({ state: 'hidden' });
   const prompt = modelScript([{ hang: true }]);
   await say(page, '派一个', { tool: 'subagent', input: { description: '一号站', prompt } }, [{ hang: true }]);
   await page.locator('.team-member').waitFor();
-  await until('the end', () =>
-    page.locator('#msgs').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight < 2),
-  );
+  await until('the end, in a running turn', isAtEnd);
 });
 
 test('a conversation that takes its time to arrive says so', async (t) => {

@@ -1,5 +1,5 @@
 import { turnTeam } from '../../data/teams.ts';
-import { mergeApprovals } from '../messages/index.ts';
+import { followSoon, mergeApprovals } from '../messages/index.ts';
 import { applyAgentEvent, applyAgents, cancelRunning, renderTeam } from './team-card.ts';
 import {
   clip,
@@ -49,6 +49,7 @@ export async function mountFromHistory(bubble: HTMLElement, { sessionId, turnId,
   if (!agents.length) return seeded;
   applyAgents(bubble, agents, { final: true, control: reply.data?.control });
   mergeTeamApprovals(bubble, agents);
+  followSoon();
   return agents.length;
 }
 

@@ -4,6 +4,7 @@ import { S } from '../chat-state.ts';
 import {
   approvalsFromSteps,
   elapsedText,
+  followSoon,
   mergeApprovals,
   stepsFromSnapshot,
   stepsHtml,
@@ -41,6 +42,7 @@ export function paintTrace(
   bubble.insertBefore(place, bubble.querySelector('.body'));
   offerDetails(bubble, () => traceJson(steps));
   mergeApprovals(bubble, approvalsFromSteps(steps));
+  followSoon();
   return steps.length;
 }
 
