@@ -48,5 +48,5 @@ test('where no gateway runs, the smoke checks bring their own, and never take an
   const other = await serve(t, (_req, res) => res.end('{}'));
   const taken = await runScript('ci/smoke-with-mock.ts', [], { CI_SMOKE_PORT: new URL(other).port });
   assert.equal(taken.code, 1);
-  assert.match(taken.output.join('\n'), /^\[smoke\] mock 未在 .* 起来，冒烟无法执行：端口 \d+ 已被占用$/);
+  assert.match(taken.output.join('\n'), /EADDRINUSE.*\n\[smoke\] mock 未在 .* 起来，冒烟无法执行：它已退出$/);
 });

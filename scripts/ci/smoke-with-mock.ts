@@ -1,37 +1,25 @@
 // Starts a gateway of its own and runs the smoke checks against it: for machines on which none runs.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
-import { codeRoot, endOf, fetchJson } from '#common';
+import { codeRoot, endOf } from '#common';
 import { endWith } from '../lib/checks.ts';
-import { type OwnGateway, startOwnGateway } from '../lib/own-gateway.ts';
+import { startOwnGateway } from '../lib/own-gateway.ts';
 
 const port = Number(process.env.CI_SMOKE_PORT) || 18199;
 
 await endWith(smokeAlone(), { says: `[smoke] mock 未在 http://127.0.0.1:${port} 起来，冒烟无法执行：`, code: 1 });
 
 async function smokeAlone(): Promise<boolean> {
-  const gateway = await startOwnGateway(port, {
-    SIM_ENABLED: '1',
-    ENGINE_BASE: 'http://127.0.0.1:18012', // nothing here asks the engine
-  });
-  gateway.stderr.on('data', (text: Buffer) => {
-    if (!text.includes('Assertion failed')) process.stderr.write(`[smoke-mock] ${text}`);
+  const gateway = await startOwnGateway({
+    port,
+    settings: { SIM_ENABLED: '1', ENGINE_BASE: 'http://127.0.0.1:18012' }, // nothing here asks the engine
+    onError: (text) => text.includes('Assertion failed') || process.stderr.write(`[smoke-mock] ${text}`),
   });
   try {
-    await answering(gateway);
     return await smoke(gateway.url);
   } finally {
     await gateway.stop();
   }
-}
-
-async function answering({ url, hasEnded }: OwnGateway): Promise<void> {
-  for (let attempt = 0; attempt < 100 && !hasEnded(); attempt++) {
-    if ((await fetchJson(`${url}/health`)).ok) return;
-    await pause(120);
-  }
-  throw new Error(hasEnded() ? '它已退出' : '没有响应');
 }
 
 async function smoke(base: string): Promise<boolean> {

@@ -1,13 +1,12 @@
-import { store } from '#kit';
 import { $ } from '../client/index.ts';
+import { dataKey } from '../data/data-key.ts';
 import { askRaw, type RawReply } from '../data/raw.ts';
 
-const KEPT = 'davudov.dataKey';
 const SHOWN = 12;
 
 /** Asks with the user's own key, where there is one; else the gateway adds the client's. */
 export function api(path: string, options: RequestInit = {}): Promise<RawReply> {
-  const key = ($<HTMLInputElement>('key').value || store.get(KEPT) || '').trim();
+  const key = ($<HTMLInputElement>('key').value || dataKey.read()).trim();
   const headers = {
     accept: 'application/json',
     'content-type': 'application/json',
@@ -20,13 +19,13 @@ export function api(path: string, options: RequestInit = {}): Promise<RawReply> 
 export function bindKeyInput(changed: () => void): void {
   const field = $<HTMLInputElement>('key');
   const hint = () => {
-    const kept = store.get(KEPT);
+    const kept = dataKey.read();
     if (kept) field.placeholder = `已保存（${kept.slice(0, SHOWN)}…），重新输入可替换`;
   };
   field.addEventListener('change', () => {
     const key = field.value.trim();
     if (!key) return;
-    store.set(KEPT, key);
+    dataKey.keep(key);
     field.value = '';
     hint();
     changed();

@@ -1,0 +1,13 @@
+// Accepts a running system by one pump: interfaces, data, rights, audit, pages, reliability and the chat.
+// node scripts/acceptance-01-02.ts [gateway] [IoT engine]
+import { acceptDevice } from './acceptance/run.ts';
+import { endWith } from './lib/checks.ts';
+
+const [, , gateway, engine] = process.argv;
+const { MOCK_BASE, ENGINE_BASE, WEB_BASE } = process.env;
+const found = acceptDevice({ gateway: gateway || MOCK_BASE, engine: engine || ENGINE_BASE, pages: WEB_BASE });
+
+await endWith(
+  found.then((items) => items.every(({ state }) => state !== 'fail')),
+  { says: '验收中断：', code: 1 },
+);
