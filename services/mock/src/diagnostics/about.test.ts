@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { codeRoot } from '#common';
 import { startGateway } from '#tests/gateway';
 import { setEnv } from '#tests/support';
 import { parseChangelog, parseHistory } from './release-notes.ts';
@@ -39,6 +40,13 @@ test('the development history puts dated entries first, newest at the top', () =
     { date: '2026-01-01', title: '起步', body: '' },
     { date: '', title: '约定', body: 'x' },
   ]);
+});
+
+test('the client comes with the notes of its own version, and with its history', () => {
+  const text = (...parts: string[]) => fs.readFileSync(path.join(codeRoot, ...parts), 'utf8');
+  const { version } = JSON.parse(text('version.json'));
+  assert.equal(parseChangelog(text('CHANGELOG.md'))[0]?.version, version);
+  assert.ok(parseHistory(text('docs', '研发历程.md')).length);
 });
 
 test('the about page keeps the log of upgrades', async (t) => {
