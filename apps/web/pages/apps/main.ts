@@ -23,7 +23,7 @@ async function start(): Promise<void> {
   const drawings = [mount($('account'), accountBar), mount($('apps'), zones)];
   onChange(() => {
     $('count').textContent = countText();
-    $('workspace').textContent = `工作区：${page.workspace || '—'}\\apps`;
+    $('workspace').textContent = `工作区：${appsFolder()}`;
     for (const [id, filter] of Object.entries(FILTERS)) $<HTMLInputElement>(id).checked = isShown(filter);
     for (const redraw of drawings) redraw();
   });
@@ -61,4 +61,10 @@ function accountBar() {
   const { text, tone, retry } = accountLine();
   return html`<span class="tag ${tone}">${text}</span>
     ${retry ? html`<button type="button" class="small" @click=${whileBusy(retrySession)}>${retry}</button>` : nothing}`;
+}
+
+/** Written as the machine of the workspace writes it. */
+function appsFolder(): string {
+  const { workspace } = page;
+  return workspace.startsWith('/') ? `${workspace}/apps` : `${workspace || '—'}\\apps`;
 }

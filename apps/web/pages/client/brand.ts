@@ -14,6 +14,8 @@ export interface Brand {
 }
 
 const KEY = 'davudov.brand';
+/** As the pages' titles call it. */
+const PRODUCT = 'Tarnello';
 const BRAND_LIMIT_MS = 3000;
 
 /** Shows the brand of the last visit at once, then the one that the gateway names now. */
@@ -42,10 +44,12 @@ export function applyBrand(brand: Brand | null | undefined): void {
   window.dispatchEvent(new CustomEvent('davudov:brand', { detail: { brand } }));
 }
 
-/** A page's own part of the title, behind the last `·`, stays. */
+/** A page's own part of the title stays: it stands behind the last `·`, or before it where the product's name follows. */
 export function brandTitle(title: string, name: string): string {
   const cut = title.lastIndexOf('·');
-  return cut < 0 ? name : `${name} · ${title.slice(cut + 1).trim()}`;
+  if (cut < 0) return name;
+  const [before, behind] = [title.slice(0, cut).trim(), title.slice(cut + 1).trim()];
+  return `${name} · ${behind === PRODUCT ? before : behind}`;
 }
 
 function applyColors({ primary, primaryDark }: Brand): void {

@@ -13,5 +13,6 @@ test('text sizes are rounded to a tenth, halves up', () => {
 
 test('the owner’s name takes the place of the product’s in a title', () => {
   assert.equal(brandTitle('Tarnello · 设置', '地铁'), '地铁 · 设置');
+  assert.equal(brandTitle('我的数据 · Tarnello', '地铁'), '地铁 · 我的数据');
   assert.equal(brandTitle('Tarnello', '地铁'), '地铁');
 });
