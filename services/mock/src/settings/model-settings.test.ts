@@ -48,6 +48,20 @@ test('models come from the vendor, and without it there is still a choice', asyn
   });
 });
 
+test('the key of another endpoint reaches that endpoint alone, which says what can be chosen', async (t) => {
+  const vendor = await startUpstream(t, { 'GET /models': { body: { data: [{ id: 'official' }] } } });
+  const own = await startUpstream(t, { 'GET /v1/models': { body: { data: [{ id: 'in-house' }] } } });
+  const gateway = await startGateway(t, { MODEL_VENDOR_BASE: vendor.url });
+  const chosenFrom = async (baseUrl: string) => {
+    await gateway.send('POST', '/config/runtime', { apiKey: KEY, baseUrl });
+    return (await gateway.get('/models')).body.data.models.map(({ id }: { id: string }) => id);
+  };
+  assert.deepEqual(await chosenFrom(`${own.url}/v1`), ['in-house']);
+  assert.equal(vendor.requests.length, 0);
+  assert.deepEqual(await chosenFrom(`${vendor.url}/anthropic`), ['official']);
+  assert.equal((await gateway.send('POST', '/config/model', { model: 'in-house' })).status, 400);
+});
+
 test('model, key and the limits of a turn are set field by field', async (t) => {
   const gateway = await startGateway(t, { DEEPSEEK_API_KEY: 'env-key-of-this-machine' });
   const config = (name: string) => path.join(gateway.install, 'config', name);

@@ -5,6 +5,16 @@ export function vendorBase(): string {
   return withoutSlash(process.env.MODEL_VENDOR_BASE || 'https://api.deepseek.com');
 }
 
+/**
+ * Where the models are listed that turns can use. The vendor lists them at one place, at whichever level the agent talks
+ * to it; the key of any other endpoint is that endpoint's alone.
+ */
+export function modelListBase(savedBase: string): string {
+  const vendor = vendorBase();
+  const isVendor = !savedBase || URL.parse(savedBase)?.host === URL.parse(vendor)?.host;
+  return isVendor ? vendor : savedBase;
+}
+
 export interface ListedModels {
   /** The endpoint answered with a success. */
   ok: boolean;

@@ -2,26 +2,27 @@ import { Refusal, recordsIn, textOf } from '#common';
 import type { ModelChoice, ModelList, ModelSettings } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
 import { DEFAULT_MODEL, modelFile } from './model-file.ts';
-import { listModels, vendorBase } from './model-vendor.ts';
+import { listModels, modelListBase } from './model-vendor.ts';
 
-/** Offered while the vendor's own list is out of reach. */
+/** Offered while the endpoint's own list is out of reach. */
 const FALLBACK: ModelChoice[] = [
   { id: 'deepseek-flash', label: 'DeepSeek Flash（默认，快）', desc: '通用对话，响应快' },
   { id: 'deepseek-v4-pro', label: 'DeepSeek V4 Pro（强推理）', desc: '复杂分析、长链推理' },
 ];
 
 const LIST_LIFETIME_MS = 5 * 60_000;
-let known: { at: number; models: ModelChoice[] } | null = null;
+let known: { at: number; base: string; models: ModelChoice[] } | null = null;
 
 async function fetchModels(): Promise<ModelChoice[]> {
-  if (known && Date.now() - known.at < LIST_LIFETIME_MS) return known.models;
+  const base = modelListBase(modelFile().read().baseUrl);
+  if (known?.base === base && Date.now() - known.at < LIST_LIFETIME_MS) return known.models;
   const key = resolveApiKey();
   if (!key) return FALLBACK;
-  const listed = await listModels(vendorBase(), key, 8000);
+  const listed = await listModels(base, key, 8000);
   const ids = recordsIn(listed.models).flatMap(({ id }) => textOf(id) || []);
   if (!listed.ok || !ids.length) return FALLBACK;
   const models = ids.map((id) => FALLBACK.find((model) => model.id === id) ?? { id, label: id, desc: '' });
-  known = { at: Date.now(), models };
+  known = { at: Date.now(), base, models };
   return models;
 }
 
