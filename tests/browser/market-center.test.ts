@@ -37,10 +37,10 @@ test('an administrator finds an app among a thousand, sees what blocks it, and s
   const { market, environments, publish, produce } = await startProduction(t, { simulated: true, settings });
   await publish('1.0.0');
   const envId = await produce('城西站-水泵-01');
-  for (let number = 1; number < 1000; number++) {
-    const meta = newVersion({ appId: `fan-${number}`, manifest: { name: `风机 ${number}` } });
-    await putArtifact(market.dataRoot, meta, Buffer.from('x'));
-  }
+  const fans = Array.from({ length: 999 }, (_, at) =>
+    newVersion({ appId: `fan-${at}`, manifest: { name: `风机 ${at}` } }),
+  );
+  await Promise.all(fans.map((fan) => putArtifact(market.dataRoot, fan, Buffer.from('x'))));
   // as environments are that were made before they had types
   const file = path.join(environments.folder, 'services/var/envsvc/vms.json');
   fs.writeFileSync(file, fs.readFileSync(file, 'utf8').replace('"envType": "prod"', '"envType": null'));
