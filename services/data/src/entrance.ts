@@ -45,6 +45,7 @@ export const STATUSES: Record<string, number> = {
   admin_or_market_required: 403,
   admin_required: 403,
   api_scope_denied: 403,
+  app_mismatch: 403,
   archived: 409,
   bad_env_id: 500,
   base_key_disabled: 404,
