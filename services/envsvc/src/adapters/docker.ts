@@ -21,7 +21,7 @@ interface ContainerSettings {
   appEnv: string;
 }
 
-const PATIENCE = { tries: 80, timeoutMs: 800, pauseMs: 150 };
+const PATIENCE = { limitMs: 76_000, timeoutMs: 800, pauseMs: 150 };
 
 /** Runs each environment as a container, over the code that lies in its folder. */
 export function containerDriver(settings: ContainerSettings): HostAdapter {

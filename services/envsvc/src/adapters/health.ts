@@ -7,16 +7,21 @@ export function askHealth(port: number, timeoutMs: number): Promise<FetchResult>
 }
 
 interface Patience {
-  tries: number;
+  limitMs: number;
+  /** Of one question, and between two. */
   timeoutMs: number;
   pauseMs: number;
   /** Whether it has ended: then waiting is of no use. */
   hasEnded(): Promise<boolean> | boolean;
 }
 
-/** Whether a back end that was just started comes up. */
-export async function comesUp(port: number, { tries, timeoutMs, pauseMs, hasEnded }: Patience): Promise<boolean> {
-  for (let n = 0; n < tries; n++) {
+/**
+ * Whether a back end that was just started comes up. One that takes no connections yet gets as long as one that takes
+ * them and is slow to answer.
+ */
+export async function comesUp(port: number, { limitMs, timeoutMs, pauseMs, hasEnded }: Patience): Promise<boolean> {
+  const end = performance.now() + limitMs;
+  while (performance.now() < end) {
     if ((await askHealth(port, timeoutMs)).ok) return !(await hasEnded());
     if (await hasEnded()) return false;
     await wait(pauseMs);

@@ -7,7 +7,7 @@ import { EXAMPLE, FIRST_VERSION, writeConfig } from './config.ts';
 import { comesUp } from './health.ts';
 import { findFreePort, waitUntilFree } from './ports.ts';
 
-const PATIENCE = { tries: 60, timeoutMs: 600, pauseMs: 120 };
+const PATIENCE = { limitMs: 43_000, timeoutMs: 600, pauseMs: 120 };
 const KILL_AFTER_MS = 3000;
 
 /**
