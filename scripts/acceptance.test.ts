@@ -72,14 +72,15 @@ test('the acceptance run passes for a working system, and names what is broken',
     ['no model key', { DEEPSEEK_API_KEY: '' }, ['I-00', 'I-01', 'I-02', 'I-03']],
     ['the collector stands still', {}, ['B-02'], undefined, { collector: 'http://127.0.0.1:9' }],
   ];
-  for (const [name, env, broken, damage, other] of cases) {
+  const accept = async ([name, env, broken, damage, other]: (typeof cases)[number]) => {
     const { engine, options } = await startLab(t, env);
     damage?.(engine);
     const items = await acceptDevice({ ...options, ...other });
     const failed = items.filter(({ id, state }) => state !== 'pass' && !(id === 'C-06' && atNight()));
     const ids = failed.map(({ id }) => id);
     assert.deepEqual(ids.sort(), [...broken, ...KNOWN].sort(), `${name}: ${JSON.stringify(failed, null, 1)}`);
-  }
+  };
+  await Promise.all(cases.map(accept));
   const lines = printed.mock.calls.map((call) => String(call.arguments[0] ?? ''));
   assert.ok(lines.includes('  ✅ B-01 与 Engine 值一致  —  比对 8 项，差异 0'));
 });

@@ -25,6 +25,21 @@ const commands: Record<string, () => Promise<string> | string> = {
     const formats: Record<string, string> = { '{{.Id}}': id, '{{.State.Running}}': String(isAlive(pid)) };
     return formats[values.format!] ?? fail('template parsing error');
   },
+  ps() {
+    const { values } = parseArgs({
+      args,
+      options: { all: { type: 'boolean', short: 'a' }, filter: { type: 'string' }, format: { type: 'string' } },
+    });
+    const [, label] = /^label=(.+)$/.exec(values.filter ?? '') ?? fail('the double wants a label');
+    return fs
+      .globSync('*.json', { cwd: state })
+      .map((file) => find(path.basename(file, '.json')))
+      .filter(({ labels, pid }) => labels.includes(label!) && (values.all || isAlive(pid)))
+      .map(({ name, pid }) =>
+        values.format!.replace('{{.Names}}', name).replace('{{.Status}}', isAlive(pid) ? 'Up 2 seconds' : 'Exited (0)'),
+      )
+      .join('\n');
+  },
   logs() {
     const { values, positionals } = parseArgs({ args, options: { tail: { type: 'string' } }, allowPositionals: true });
     const text = fs.readFileSync(logOf(find(positionals[0]!).name), 'utf8').trimEnd();
@@ -76,7 +91,13 @@ async function run(): Promise<string> {
   if (fs.existsSync(fileOf(name))) fail(`Conflict. The container name "/${name}" is already in use`);
   if (!values.detach || !/^\d+m$/.test(values.memory ?? '') || !(Number(values.cpus) > 0)) fail('invalid argument');
   const [, ...program] = args.slice(end); // behind the image
-  const container: Container = { id: randomBytes(32).toString('hex'), name, pid: 0, port: null };
+  const container: Container = {
+    id: randomBytes(32).toString('hex'),
+    name,
+    labels: values.label ?? [],
+    pid: 0,
+    port: null,
+  };
   if (values.volume) await startApp(container, program, values);
   else container.pid = start(name, program, {}, '/');
   fs.writeFileSync(fileOf(name), JSON.stringify(container));

@@ -20,6 +20,7 @@ export interface DockerDouble {
 export interface Container {
   id: string;
   name: string;
+  labels: string[];
   pid: number;
   port: number | null;
 }
