@@ -44,6 +44,20 @@ test('an answer is rated once, whatever the clicks and the gateway do', async (t
   assert.match(records[0].sessionId, /^session-/);
 });
 
+test('a copy that the browser refuses is not passed over', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '看代码', '```js\nstart(1);\n```');
+  await status(page).getByText('已完成').waitFor();
+  await page.evaluate(`document.execCommand = () => false; navigator.clipboard.writeText = () => Promise.reject()`);
+  for (const button of ['.code-copy', '.msg.bot .msg-copy']) {
+    await page.locator(button).press('Enter');
+    const said = page.locator('.toast', { hasText: '复制失败：浏览器不允许写剪贴板' });
+    await said.waitFor();
+    await said.waitFor({ state: 'detached' });
+  }
+});
+
 test('what a turn changed is compared line by line, with the way back to where one was', async (t) => {
   const client = await startClient(t);
   const { workspace } = client.gateway;

@@ -10,6 +10,7 @@ export { askNotice, clearAskNotices, onAskDone, openAskPanel } from './ask/chat-
 export { fileToB64, fmtSize, fmtTok, friendlyError, speaksForItself } from './chat-fmt.ts';
 export { actionsRow, addMsg, addNotice, msgHead, newMsg } from './chat-msg.ts';
 export { $, followEnd, followSoon, refocus, scrollToEnd } from './conversation.ts';
+export { copy } from './copy.ts';
 export { ICON_REGEN } from './icons.ts';
 export { md } from './markdown/render.ts';
 export { type MdStream, streamMd } from './markdown/stream.ts';

@@ -1,5 +1,5 @@
-import { copyText } from '#kit';
 import { messageTextOf } from '../composer/chat-quote.ts';
+import { copy } from '../messages/index.ts';
 
 const CONFIRM_MS = 1500;
 
@@ -11,13 +11,13 @@ export function bindCopyButtons(): void {
     if (button.matches('.code-copy')) return copyCode(button);
     const bubble = button.closest<HTMLElement>('.msg');
     const text = bubble && messageTextOf(bubble);
-    if (text) await copyText(text, button);
+    if (text) await copy(text, button);
   });
 }
 
 async function copyCode(button: HTMLElement): Promise<void> {
   const code = button.closest('figure')?.querySelector('code');
-  if (!code || button.dataset.label || !(await copyText(code.innerText))) return;
+  if (!code || button.dataset.label || !(await copy(code.innerText))) return;
   button.dataset.label = button.textContent;
   button.textContent = '已复制';
   setTimeout(() => {

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
-import { copyText, type Layer, layer, toast } from '#kit';
+import { type Layer, layer } from '#kit';
 import { S } from '../chat-state.ts';
-import { addNotice } from '../messages/index.ts';
+import { addNotice, copy } from '../messages/index.ts';
 import { downloadMarkdown, traceFileName, traceMarkdown } from './trace-document.ts';
 
 /** What each bubble's turn has done, as JSON text; asked for when somebody wants to see it. */
@@ -62,7 +62,7 @@ export function exportTrace(): boolean {
 }
 
 async function copyJson(): Promise<void> {
-  if (!(await copyText(state.json))) return toast('复制失败：浏览器不允许写剪贴板');
+  if (!(await copy(state.json))) return;
   state.copied = true;
   view?.update();
   setTimeout(() => {

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { copyText, type Layer, latest, layer, toast } from '#kit';
+import { type Layer, latest, layer } from '#kit';
 import { sessionHistory } from '../../data/sessions.ts';
 import { S } from '../chat-state.ts';
-import { stepsHtml, type TimelineStep, traceJson } from '../messages/index.ts';
+import { copy, stepsHtml, type TimelineStep, traceJson } from '../messages/index.ts';
 import { moveChoice } from '../screen/choice-keys.ts';
 import { downloadMarkdown, traceFileName, traceMarkdown } from './trace-document.ts';
 import {
@@ -128,7 +128,7 @@ function roundHtml(round: TraceRound, steps: TimelineStep[]): TemplateResult {
 }
 
 async function copyRound(steps: TimelineStep[]): Promise<void> {
-  if (!(await copyText(traceJson(steps)))) return toast('复制失败：浏览器不允许写剪贴板');
+  if (!(await copy(traceJson(steps)))) return;
   draw({ copied: true });
   setTimeout(() => draw({ copied: false }), COPIED_MS);
 }

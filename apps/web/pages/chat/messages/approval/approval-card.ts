@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { copyText } from '#kit';
+import { copy } from '../copy.ts';
 import { approvalUrl, currentAdminBase } from './admin-base.ts';
 import { type ApprovalCard, dedupeApprovals } from './approval-records.ts';
 
@@ -51,14 +51,14 @@ function row(label: string, value: unknown): TemplateResult {
 }
 
 function numberHtml(approvalId: string): TemplateResult {
-  const copy = (event: Event) => copyText(approvalId, event.currentTarget as HTMLElement);
+  const copyNumber = (event: Event) => copy(approvalId, event.currentTarget as HTMLElement);
   return html`<code title="审批单号">${approvalId}</code>
     <button
       type="button"
       class="small quiet"
       data-tip="复制审批单号"
       aria-label="复制审批单号 ${approvalId}"
-      @click=${copy}
+      @click=${copyNumber}
     >复制单号</button>`;
 }
 

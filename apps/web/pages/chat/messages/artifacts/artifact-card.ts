@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { copyText, toast } from '#kit';
+import { toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
 import { artUrl } from '../../../data/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
+import { copy } from '../copy.ts';
 import { revealArtifact } from './artifact-actions.ts';
 import { openArtifactPreview } from './artifact-preview.ts';
 import { type ArtifactCard, kindOf, SOURCES } from './artifact-records.ts';
@@ -68,7 +69,7 @@ const pathLabels = new WeakMap<HTMLElement, number>();
 
 async function copyArtifactPath({ relPath }: ArtifactCard, button: HTMLElement): Promise<void> {
   if (!relPath) return toast('没有可复制的相对路径');
-  if (!(await copyText(relPath))) return toast('复制失败：浏览器不允许写剪贴板');
+  if (!(await copy(relPath))) return;
   clearTimeout(pathLabels.get(button));
   button.textContent = '已复制';
   const back = () => {

@@ -1,7 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { ChangeDiff, ChangeRow } from '#contracts/outcomes';
-import { copyText, type Layer, latest, layer, toast } from '#kit';
+import { type Layer, latest, layer } from '#kit';
 import { changeDiff, turnChanges } from '../../../data/changes.ts';
+import { copy } from '../copy.ts';
 import { drawHunks } from './diff-rows.ts';
 import { isText, sizeTextOf, statTextOf, statusHint, statusLabel } from './diff-texts.ts';
 import { type DiffHunk, parseUnified } from './parse-unified.ts';
@@ -120,7 +121,7 @@ function summary(): string {
 
 async function copyCurrent(): Promise<void> {
   const { relPath, unified } = state.diff!;
-  if (!(await copyText(`${relPath}\n${unified}`))) return toast('复制失败：浏览器不允许写剪贴板');
+  if (!(await copy(`${relPath}\n${unified}`))) return;
   draw({ copied: true });
   setTimeout(() => draw({ copied: false }), COPIED_MS);
 }
