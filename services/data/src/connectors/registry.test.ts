@@ -53,6 +53,13 @@ test('a running connector registers and reports, and its data are nobody else’
   fs.writeFileSync(file, JSON.stringify({ connectors: [...stored.connectors, { ...other, connectorId: 'bas-d' }] }));
   assert.equal((await service.get('/connectors/bas-d/health', headers)).status, 404);
   assert.equal((await service.get('/connectors/bas-d/health?reload=1', headers)).body.data.status, 'unknown');
+  fs.writeFileSync(file, JSON.stringify({ connectors: [...stored.connectors, { ...other, connectorId: 'bas-e' }] }));
+  assert.equal((await post('bas-a/report', {})).status, 200);
+  assert.equal(
+    (await service.get('/connectors/bas-e/health', headers)).status,
+    200,
+    'a change keeps what others wrote',
+  );
   fs.writeFileSync(file, 'damaged');
   await service.get('/connectors/bas-d/health?reload=1', headers);
   assert.equal((await post('register', MANIFEST)).status, 201);

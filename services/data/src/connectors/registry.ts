@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { asRecord, installPath, isRecord, numberOf, readJson, recordsIn, replaceJson } from '#common';
+import { asRecord, fileVersion, installPath, isRecord, numberOf, readJson, recordsIn, replaceJson } from '#common';
 import { type ConnectorManifest, type DataDomain, validateConnectorManifest } from '#contracts/connectors';
 
 /** A running connector: what it declares, and when it was last heard of. */
@@ -35,7 +35,7 @@ export interface DomainConflict {
 
 const USUAL_INTERVAL_SEC = 15;
 
-let known: { file: string; connectors: ConnectorRegistration[] } | null = null;
+let known: { file: string; version: string; connectors: ConnectorRegistration[] } | null = null;
 
 /** The registrations are read again by the next operation: another process may have written them. */
 export function invalidate(): void {
@@ -50,7 +50,7 @@ export function register(
   manifest: ConnectorManifest,
   actor: RegisteredBy,
 ): { record: WithHealth } | { conflict: DomainConflict } {
-  const all = registrations();
+  const all = latestRegistrations();
   const { connectorId, system, dataDomains } = manifest;
   const conflict = conflictOf(
     connectorId,
@@ -77,7 +77,7 @@ export function report(
   connectorId: string,
   payload: Record<string, unknown>,
 ): { record: WithHealth } | { conflict: DomainConflict } | { notFound: true } {
-  const all = registrations();
+  const all = latestRegistrations();
   const before = all.find((one) => one.connectorId === connectorId);
   if (!before) return { notFound: true };
   const domains = recordsIn(payload.dataDomains).filter(({ id }) => id) as unknown as DataDomain[];
@@ -151,10 +151,17 @@ export function catalogNodes(now = Date.now()) {
 function registrations(): ConnectorRegistration[] {
   const file = path.resolve(process.env.CONNECTOR_DIR || installPath('var', 'connectors'), 'registry.json');
   if (known?.file !== file) {
+    const version = fileVersion(file);
     const found = recordsIn(asRecord(readJson<unknown>(file, null)).connectors);
-    known = { file, connectors: found.filter(isRegistration) };
+    known = { file, version, connectors: found.filter(isRegistration) };
   }
   return known.connectors;
+}
+
+/** A change begins with what another process has written meanwhile, and so keeps it. */
+function latestRegistrations(): ConnectorRegistration[] {
+  if (known && fileVersion(known.file) !== known.version) invalidate();
+  return registrations();
 }
 
 function isRegistration(found: unknown): found is ConnectorRegistration {
@@ -165,8 +172,9 @@ function isRegistration(found: unknown): found is ConnectorRegistration {
 /** It holds from now on, even if the disk refuses it. */
 function keep(connectors: ConnectorRegistration[]): void {
   const { file } = known!;
-  known = { file, connectors };
+  known = { ...known!, connectors };
   replaceJson(file, { connectors }, { check: isRecord });
+  known.version = fileVersion(file);
 }
 
 function conflictOf(connectorId: string, system: string, domains: string[]): DomainConflict | null {
