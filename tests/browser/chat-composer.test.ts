@@ -248,8 +248,10 @@ test('the model is switched for the next turn, and a refusal says why', async (t
   const page = await openPage(t, client.page('chat.html?new=1'));
   const badge = page.locator('#modelBadge');
   await badge.getByText('DeepSeek Flash').waitFor();
-  await badge.click();
+  await badge.press('Enter');
   const layer = page.getByRole('dialog', { name: '切换模型' });
+  await layer.getByText('DeepSeek V4 Pro').waitFor();
+  assert.equal(await layer.getByLabel('关闭').evaluate((button) => button === document.activeElement), true);
   await page.route('**/config/model', (route) => route.abort(), { times: 1 });
   await layer.getByText('DeepSeek V4 Pro').click();
   await layer.getByText('切换失败：连不上客户端网关，请确认应用在运行').waitFor();

@@ -67,6 +67,7 @@ export function openModelLayer(): void {
   if (shown.layer?.open) return;
   shown.layer = dialog({
     title: '切换模型',
+    focus: '.leave', // the list is read anew, and a row would lose the focus
     content: drawModels,
     foot: () => html`<p class="hint">只写本机配置，从下一轮开始生效；正在跑的这一轮不会被中断。</p>`,
     onClose: () => $('modelBadge')?.setAttribute('aria-expanded', 'false'),
