@@ -29,11 +29,10 @@ export async function testSlots(t: TestContext, settings: Record<string, string>
   }); // before their folder goes
   const folder = tempDir(t);
   fs.symlinkSync(path.join(codeRoot, 'templates'), path.join(folder, 'templates'));
-  const ports: TestSlots['ports'] = {};
-  for (const slot of [1, 2]) {
-    const free = Object.keys(SLOTS[slot]!).map(async (name) => [name, await freePort()]);
-    ports[slot] = Object.fromEntries(await Promise.all(free));
-  }
+  const free = new Set<number>();
+  while (free.size < 18) free.add(await freePort());
+  const row = (slot: number) => Object.keys(SLOTS[slot]!).map((name, i) => [name, [...free][9 * (slot - 1) + i]]);
+  const ports: TestSlots['ports'] = { 1: Object.fromEntries(row(1)), 2: Object.fromEntries(row(2)) };
   const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,
     HOME: folder,

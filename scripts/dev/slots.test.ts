@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
+import { createServer } from 'node:http';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { isAlive } from '#common';
 import { asking } from '#tests/service';
-import { serve, until } from '#tests/support';
+import { until } from '#tests/support';
 import { testSlots } from './slots.fixture.ts';
 
 const TOKENS = { DATA_ADMIN_TOKEN: 'd', ENV_TOKEN: 'e', RELEASE_ADMIN_TOKEN: 'r', MARKET_TOKEN: 'm' };
@@ -103,12 +105,11 @@ test('a process that has got the number of a service that ended is left alone', 
 });
 
 test('a port that another program holds is named, and so is its holder', async (t) => {
-  const slots = await testSlots(t);
-  const url = await serve(t, (_, res) => res.writeHead(404).end());
-  const port = Number(new URL(url).port);
-  const { dev } = await testSlots(t, {
-    TEST_SLOTS: JSON.stringify({ 1: { ...slots.ports[1], sim: port } }),
-  });
+  const { ports, dev } = await testSlots(t);
+  const port = ports[1]!.sim;
+  const other = createServer((_, res) => res.writeHead(404).end()).listen(port, '127.0.0.1');
+  t.after(() => other.close());
+  await once(other, 'listening');
   const { code, said } = await dev('start', '--only', 'relay,sim');
   assert.equal(code, 1);
   assert.match(said, new RegExp(`\n\\[dev\\] 端口 ${port}（sim）已被占用：PID ${process.pid}。\n`));
