@@ -1,28 +1,12 @@
 // npm test              everything: types, lint, unit, integration and browser tests
 // npm test -- <path> …  only the tests under these paths, without the checks
-import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
-import path from 'node:path';
 import { codeRoot } from '#common/install-root';
 import { buildPages } from './build-pages.ts';
+import { checkSources, runTitled } from './check.ts';
 
 const paths = process.argv.slice(2);
-const bin = (name: string) => path.join(codeRoot, 'node_modules', '.bin', name);
-
-function run(title: string, command: string, args: string[]): boolean {
-  console.log(`\n── ${title}`);
-  return spawnSync(command, args, { cwd: codeRoot, stdio: 'inherit' }).status === 0;
-}
-
-const checks = paths.length
-  ? []
-  : [
-      () => run('types', bin('tsc'), ['-p', '.']),
-      () => run('types of the pages', bin('tsc'), ['-p', 'apps/web']),
-      () => run('types of the page tests', bin('tsc'), ['-p', 'apps/web/tsconfig.tests.json']),
-      () => run('lint and format', bin('biome'), ['check', '--error-on-warnings', '.']),
-    ];
-const failed = checks.filter((check) => !check()).length;
+const isSound = paths.length > 0 || checkSources();
 
 await buildPages();
 const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins', 'scripts', 'tests']).flatMap(
@@ -31,5 +15,5 @@ const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins'
       ? fs.globSync(`${place}/**/*.test.ts`, { cwd: codeRoot, exclude: (name) => name === 'node_modules' })
       : [place],
 );
-const passed = run('tests', process.execPath, ['--test', '--test-reporter=spec', ...found.sort()]);
-process.exit(failed || !passed ? 1 : 0);
+const passed = runTitled('tests', process.execPath, ['--test', '--test-reporter=spec', ...found.sort()]);
+process.exit(isSound && passed ? 0 : 1);
