@@ -13,7 +13,7 @@ const homeOf = (file: string) => file.split('/').slice(0, 2).join('/');
 test('imports go one way: apps and services to packages, and to a package’s face', () => {
   const { imports } = JSON.parse(fs.readFileSync(path.join(codeRoot, 'package.json'), 'utf8'));
   const faults: string[] = [];
-  for (const file of fs.globSync('{packages,services,apps,plugins}/**/*.ts', { cwd: codeRoot })) {
+  for (const file of fs.globSync('{packages,services,apps,plugins,connectors}/**/*.ts', { cwd: codeRoot })) {
     if (file.includes('node_modules') || /\.(test|fixture)\.ts$/.test(file)) continue;
     for (const [, name] of fs.readFileSync(path.join(codeRoot, file), 'utf8').matchAll(MODULE)) {
       const isPath = name!.startsWith('.');

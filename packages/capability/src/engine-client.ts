@@ -6,6 +6,8 @@ import { EngineError } from './errors.ts';
 export interface EngineClientOptions {
   /** In place of the configured address. */
   base?: string;
+  /** Before each path, in place of `/engine`. */
+  prefix?: string;
   /** In place of the configured token. */
   token?: string;
   timeoutMs?: number;
@@ -30,13 +32,14 @@ type Fields = Record<string, unknown>;
 let requests = 0;
 
 export function createEngineClient(options: EngineClientOptions = {}): EngineClient {
-  const { token, timeoutMs = 8000, catalogTtlMs = 5000 } = options;
+  const { prefix = '/engine', token, timeoutMs = 8000, catalogTtlMs = 5000 } = options;
   const base = (options.base || engineBase()).replace(/\/$/, '');
   if (!base) throw new Error('createEngineClient: base is required');
   const headers = { ...engineHeaders(), ...(token && { 'X-DUV-Token': token }) };
   let known: { at: number; devices: EngineDevice[] } | null = null;
 
-  async function post(pathname: string, fields: object = {}): Promise<Fields> {
+  async function post(operation: string, fields: object = {}): Promise<Fields> {
+    const pathname = `${prefix}/${operation}`;
     const msgId = `cap-${Date.now()}-${++requests}`;
     const reply = await fetchJson(base + pathname, { headers, body: { msgId, ...fields }, timeoutMs });
     if (reply.error) throw new EngineError('unreachable', `engine unreachable: ${reply.error}`, { pathname });
@@ -58,7 +61,7 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
 
   async function catalog({ force = false } = {}): Promise<EngineDevice[]> {
     if (known && !force && performance.now() - known.at < catalogTtlMs) return known.devices;
-    const devices = devicesIn(await post('/engine/catalog'), ({ online, deviceModel }) => ({
+    const devices = devicesIn(await post('catalog'), ({ online, deviceModel }) => ({
       online: Boolean(online),
       deviceModel: (deviceModel as string | undefined) ?? null,
     }));
@@ -73,9 +76,9 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
     return device;
   }
 
-  async function askDevice(pathname: string, deviceCode: unknown, fields?: object) {
+  async function askDevice(operation: string, deviceCode: unknown, fields?: object) {
     const device = await resolveDevice(deviceCode);
-    return { device, raw: await post(pathname, { ...identityOf(device), ...fields }) };
+    return { device, raw: await post(operation, { ...identityOf(device), ...fields }) };
   }
 
   return {
@@ -83,27 +86,27 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
     catalog,
     resolveDevice,
     async properties(deviceCode) {
-      const { device, raw } = await askDevice('/engine/properties', deviceCode);
+      const { device, raw } = await askDevice('properties', deviceCode);
       const properties = recordsIn(raw.deviceProperties).flatMap((group) =>
         recordsIn(group.properties).map(propertyOf),
       );
       return { device, properties: properties.sort((a, b) => a.displayOrder - b.displayOrder) };
     },
     async attributes(deviceCode) {
-      const { device, raw } = await askDevice('/engine/attributes', deviceCode);
+      const { device, raw } = await askDevice('attributes', deviceCode);
       return { device, attributes: recordsIn(raw.deviceAttributes).flatMap((group) => recordsIn(group.attributes)) };
     },
     async services(deviceCode) {
-      const { device, raw } = await askDevice('/engine/service', deviceCode);
+      const { device, raw } = await askDevice('service', deviceCode);
       const services = recordsIn(raw.deviceService).flatMap((group) => recordsIn(group.service ?? group.services));
       return { device, services };
     },
     async operationStatus(deviceCode) {
-      const { device, raw } = await askDevice('/engine/device/operation/query', deviceCode);
+      const { device, raw } = await askDevice('device/operation/query', deviceCode);
       return { device, state: isRecord(raw.state) ? raw.state : null, raw };
     },
     setProperty: (deviceCode, code, value) =>
-      askDevice('/engine/properties/set', deviceCode, { properties: { [code]: value } }),
+      askDevice('properties/set', deviceCode, { properties: { [code]: value } }),
   };
 }
 
