@@ -55,8 +55,14 @@ test('a version goes to production environment by environment, comes back, and i
   await slow.begun();
   assert.equal(await page.getByText(/发布失败|连接中断/).count(), 0, 'the page gave up on it');
   await takeTime();
+  await page.keyboard.press('Escape');
+  await page.getByRole('row', { name: '查看 泵 应用详情' }).click();
+  await page.getByRole('tab', { name: '版本' }).click();
+  await says(page, '正在发布 v1.1.0');
   slow.go();
   await says(page, '已按环境灰度发布 v1.1.0');
+  await version('1.1.0').getByText('当前线上').waitFor();
+  assert.equal(await page.getByText('正在发布').count(), 0);
   assert.deepEqual(await answers(), ['1.1.0', '1.1.0', '1.1.0']);
 
   await release('2.0.0', true);

@@ -24,12 +24,14 @@ export function apps(): View {
     table.toFirstPage();
     void table.load();
   });
-  /** What waits for a review is counted in the navigation too. */
-  const changed = async () => {
-    await Promise.all([table.load(), lookAround()]);
-  };
   const open = (appId: string, tab = '', review = '') => {
-    shown = openApp(appId, { tab, review, changed });
+    const changed = async () => {
+      const isLater = shown !== opened && shown?.open; // a release goes on while its drawer is closed and opened again
+      // what waits for a review is counted in the navigation too
+      await Promise.all([table.load(), lookAround(), isLater && shown!.load()]);
+    };
+    const opened = openApp(appId, { tab, review, changed });
+    shown = opened;
   };
   const isShown = (app: AdminAppRow) => !filter.owner || ownerName(app) === filter.owner;
   const table: DataTable<AdminAppRow> = dataTable({

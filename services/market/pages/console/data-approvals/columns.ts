@@ -16,7 +16,7 @@ const lines = (first: unknown, second: unknown): TemplateResult =>
   html`${orDash(first)}${second ? html`<div class="hint">${second}</div>` : nothing}`;
 
 const ID = { title: '申请', class: 'code slim', cell: ({ id }: Asked) => id };
-const REQUESTER = { title: '申请人', cell: ({ requester }: Asked) => orDash(requester) };
+const REQUESTER = { title: '申请人', class: 'slim', cell: ({ requester }: Asked) => orDash(requester) };
 const STATUS = { title: '状态', cell: ({ status }: Asked) => requestStatusPill(status) };
 
 /** What developers ask for on behalf of their apps. */
@@ -27,7 +27,7 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
   { title: '范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
   {
     title: '用途',
-    class: 'slim',
+    class: 'long',
     cell: ({ purpose, writePurpose }) => lines(purpose, writePurpose && `写权限：${writePurpose}`),
   },
   { title: '期限', cell: ({ days }) => `${days || 365} 天` },
@@ -61,7 +61,7 @@ export const userColumns = (load: Reload): Column<DataRequest>[] => [
     class: 'long',
     cell: ({ system, category }) => `${textOf(SYSTEM_NAME, system)} / ${textOf(DOMAIN_NAME, category)}（只读）`,
   },
-  { title: '用途', class: 'slim', cell: ({ purpose, reason }) => lines(purpose, reason && `驳回：${reason}`) },
+  { title: '用途', class: 'long', cell: ({ purpose, reason }) => lines(purpose, reason && `驳回：${reason}`) },
   { title: '期限', cell: ({ days }) => `${days || '—'} 天` },
   STATUS,
   { title: '时间', cell: ({ at, decidedAt }) => lines(dayAndTime(at), decidedAt && dayAndTime(decidedAt)) },

@@ -70,7 +70,7 @@ export function keys(): View {
     columns: [
       { title: 'KEY', cell: (key) => keyCell(key, fingerprints.get(key.keyId)) },
       { title: '应用', class: 'slim', cell: (key) => appCell(key, appOf(key)) },
-      { title: '开发者', cell: ownerOf },
+      { title: '开发者', class: 'slim', cell: ownerOf },
       { title: '类型', cell: ({ kind }) => keyKindLabel(kind) },
       { title: '数据范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
       { title: '状态', cell: keyStatusPill },

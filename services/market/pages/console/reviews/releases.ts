@@ -1,4 +1,5 @@
 import { confirm, formDialog, toast } from '#kit';
+import { page } from '../known.ts';
 import { tellOutcome } from '../outcome.ts';
 import { ask } from '../session.ts';
 
@@ -31,6 +32,12 @@ export async function clearTrialVersion(appId: string): Promise<boolean> {
   return tellOutcome(reply, reply.data?.cleared ? '已取消体验版' : '当前没有体验版指针', '取消体验版失败');
 }
 
+/** What this page has begun and not seen the end of: an app, and what is done with it. */
+const underWay = new Map<string, string>();
+
+/** `正在发布 v1.2.0，可能需要几分钟`; nothing where no release goes on. */
+export const releaseUnderWay = (appId: string) => underWay.get(appId);
+
 interface ReleaseOptions {
   /** Returns to an earlier version, everywhere at once. */
   rollback?: boolean;
@@ -44,11 +51,19 @@ export async function releaseVersion(
   version: string,
   { rollback = false, prodEnvCount }: ReleaseOptions,
 ): Promise<boolean> {
+  const doing = underWay.get(appId);
+  if (doing) {
+    toast(doing, 'warn');
+    return false;
+  }
   const plan = await planOf(appId, version, rollback, prodEnvCount);
   if (!plan) return false;
   const [verb, path, note] = rollback ? ['回退', 'release/rollback', '控制台回退'] : ['发布', 'release', '控制台发布'];
-  toast(`正在${verb} v${version}，可能需要几分钟`, 'plain', READING_MS);
+  underWay.set(appId, `正在${verb} v${version}，可能需要几分钟`);
+  page.redraw();
   const reply = await ask(appPath(appId, path), { body: { version, note, ...plan }, ...ENVIRONMENT_WORK });
+  underWay.delete(appId);
+  page.redraw();
   if (reply.status === 0) {
     // What has begun goes on without this page: nobody may take it for failed.
     toast(`与市场的连接中断，${verb}可能仍在进行；请稍后刷新，查看线上版本`, 'warn', READING_MS);

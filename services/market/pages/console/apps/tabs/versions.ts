@@ -5,6 +5,7 @@ import { dataTable, fileSize, noteInAddress, toast } from '#kit';
 import { pill, versionPill } from '../../../shared/pills.ts';
 import { card, dayOverTime, loaded } from '../../parts.ts';
 import { openReview } from '../../reviews/dialog.ts';
+import { releaseUnderWay } from '../../reviews/releases.ts';
 import { ask } from '../../session.ts';
 import { versionConclusion } from './conclusion.ts';
 import { isOnline, isTrial, pointers, releaseSummary, type Versions } from './releases.ts';
@@ -90,15 +91,17 @@ export function versionTab(app: OpenApp): Tab {
   return {
     load,
     draw: () =>
-      found.shown(({ versions, release, status }) =>
-        card({
+      found.shown(({ versions, release, status }) => {
+        const doing = releaseUnderWay(appId);
+        return card({
           title: '历史版本',
           hint: `${versions.length} 个版本 · ${pointers(release)}`,
           content: html`
             <p class="below">${releaseSummary(status)}</p>
+            ${doing ? html`<p class="notice" role="status">${doing}</p>` : nothing}
             ${table.element}
             <p class="hint">${NOTE}</p>`,
-        }),
-      ),
+        });
+      }),
   };
 }
