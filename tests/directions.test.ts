@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { codeRoot } from '#common';
+import { codeRoot, runChild } from '#common';
+import { tempDir } from './support.ts';
 
 const MODULE = /(?:from|import) '([^']+)'/g;
 const FACES = ['#common/', '#contracts/', '#kit/', '#tests/'];
@@ -26,4 +27,31 @@ test('imports go one way: apps and services to packages, and to a package’s fa
     }
   }
   assert.deepEqual(faults, []);
+});
+
+test('the types of the pages know only what a browser has, and no desktop program but through its bridge', async (t) => {
+  const refused = [
+    "import 'node:fs';",
+    "import 'desktop-host';",
+    "require('path');",
+    'process.env.HOME;',
+    "Buffer.from('');",
+    'window.desktopHost;',
+    'hostMessages.send();',
+  ];
+  const allowed = ['window.davudovShell;', "'process.env'; // process.env"];
+  const folder = tempDir(t);
+  const bridge = path.join(codeRoot, 'apps/web/pages/client/page.ts');
+  const lines = [`import '${bridge}';`, ...refused, ...allowed];
+  fs.writeFileSync(path.join(folder, 'page.ts'), lines.join('\n'));
+  const settings = { extends: path.join(codeRoot, 'apps/web/tsconfig.json'), include: ['page.ts'], exclude: [] };
+  fs.writeFileSync(path.join(folder, 'tsconfig.json'), JSON.stringify(settings));
+  const compiler = path.join(codeRoot, 'node_modules/.bin/tsc');
+  const { stdout } = await runChild(compiler, ['-p', folder, '--pretty', 'false']);
+  const faults = [...stdout.matchAll(/page\.ts\((\d+),/g)].map(([, line]) => Number(line));
+  assert.deepEqual(
+    [...new Set(faults)],
+    refused.map((_, index) => index + 2),
+    stdout,
+  );
 });

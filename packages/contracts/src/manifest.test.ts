@@ -13,6 +13,7 @@ import {
   VERSION_RE,
   validateManifest,
 } from '#contracts/manifest';
+import { type ServiceName, startService } from '#tests/service';
 
 const web = {
   appId: 'pump-card',
@@ -75,4 +76,20 @@ test('the ledger of contracts states what the code enforces', () => {
   assert.deepEqual(identity.rules, { appId: APP_ID_RE.source, version: VERSION_RE.source });
   assert.deepEqual(runtime.errorCodes, [ARTIFACT_ERROR_CODES.CS_BACKEND_MISSING]);
   for (const { name, owner, implementedBy } of contracts) assert.ok(owner && implementedBy.length > 0, name);
+});
+
+test('every service that takes packages tells by which contracts it judges them', async (t) => {
+  const services: [ServiceName, string][] = [
+    ['data', '/data/v1/health'],
+    ['envsvc', '/env/health'],
+    ['market', '/market/api/v1/health'],
+  ];
+  const told = services.map(async ([name, health]) => {
+    const { body } = await (await startService(t, name)).get(health);
+    return [name, body.contractsVersion ?? body.data.contractsVersion];
+  });
+  assert.deepEqual(
+    await Promise.all(told),
+    services.map(([name]) => [name, CONTRACTS_VERSION]),
+  );
 });
