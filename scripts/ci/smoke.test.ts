@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startGateway } from '#tests/gateway';
 import { freePort, serve } from '#tests/support';
-import { runScript } from './lib/run.fixture.ts';
+import { runScript } from '../lib/run.fixture.ts';
 
 const SIMULATED = { SIM_ENABLED: '1' };
 const [OPEN, ...REST] = [

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { replyJson } from '#server';
 import { startGateway } from '#tests/gateway';
 import { serve } from '#tests/support';
-import { runScript } from './lib/run.fixture.ts';
+import { runScript } from '../lib/run.fixture.ts';
 
 test('the regression passes against a gateway with the simulated systems, and names what broke', async (t) => {
   const gateway = await startGateway(t, { SIM_ENABLED: '1' });

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { tempDir } from '#tests/support';
-import { runScript } from './lib/run.fixture.ts';
+import { runScript } from '../lib/run.fixture.ts';
 
 const SETTINGS = { IOT_BASE: ' https://iot.example ', IOT_TOKEN: 'iot-secret' };
 

@@ -4,10 +4,10 @@ import { startClient } from '#tests/browser/client';
 import { type EngineDouble, startEngine } from '#tests/doubles/engine';
 import { modelScript, startModel } from '#tests/doubles/model';
 import { freePort, serve } from '#tests/support';
-import { ageOf } from './acceptance/data.ts';
-import { DEVICE, type LabOptions } from './acceptance/lab.ts';
-import { acceptDevice } from './acceptance/run.ts';
-import { runScript } from './lib/run.fixture.ts';
+import { runScript } from '../lib/run.fixture.ts';
+import { ageOf } from './data.ts';
+import { DEVICE, type LabOptions } from './lab.ts';
+import { acceptDevice } from './run.ts';
 
 /** This project has its documents under other names. */
 const KNOWN = ['G-03'];

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { tempDir } from '#tests/support';
-import { runScript } from './lib/run.fixture.ts';
+import { runScript } from '../lib/run.fixture.ts';
 
 /** What an editor makes of a text that it takes for another encoding. */
 const misread = (text: string) => new TextDecoder('gbk').decode(Buffer.from(text));

@@ -4,8 +4,8 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startService } from '#tests/service';
 import { tempDir } from '#tests/support';
-import { runScript } from './lib/run.fixture.ts';
-import { readOptions } from './make-frames/options.ts';
+import { runScript } from '../lib/run.fixture.ts';
+import { readOptions } from './options.ts';
 
 /** Stands for FFmpeg: reads the pictures by their pattern and writes a playlist with one segment a camera. */
 function installEncoder(t: TestContext): string {
