@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { isRecord, readJson } from '#common';
 import { USER_FOLDERS } from '../updater/disk.ts';
-import { writeDocument } from '../updater/files.ts';
+import { readDocument, writeDocument } from '../updater/files.ts';
 
 /** The installed program. */
 export const appFolder = (installDir: string) => path.join(installDir, 'resources', 'app');
@@ -44,6 +44,16 @@ export function keepOwnFiles(installDir: string, snapshot: string): void {
     if (name !== 'config' && fs.existsSync(target)) continue; // a newer version of it, whole
     if (fs.existsSync(source)) fs.cpSync(source, target, { recursive: true, force: false });
   }
+  keepPluginChoice(before, app);
+}
+
+/** Plugins that the user switched off stay off. Those that came with the new version begin as it has them. */
+function keepPluginChoice(before: string, app: string): void {
+  const [old, current] = [before, app].map((folder) => path.join(folder, 'config', 'plugins.json')) as [string, string];
+  const [chosen, shipped] = [old, current].map((file) => readDocument(file)?.enabled);
+  if (!Array.isArray(chosen) || !Array.isArray(shipped)) return;
+  const added = shipped.filter((id) => !fs.existsSync(path.join(before, 'plugins', String(id))));
+  writeDocument(current, { ...readDocument(current), enabled: [...new Set([...chosen, ...added])] });
 }
 
 export function copyFolder(from: string, to: string, filter?: (source: string) => boolean): void {

@@ -15,11 +15,14 @@ test('a version that comes up stays, and takes nothing of the user away', async 
   client.write('updates/downloads/setup-1.0.9.exe', '');
   client.write('install/resources/app/plugins/bought/manifest.json', '{}');
   client.write('install/resources/app/plugins/shipped/manifest.json', '{}');
+  client.write('install/resources/app/plugins/unwanted/manifest.json', '{}');
+  client.write('install/resources/app/config/plugins.json', '{"enabled":["bought","shipped"]}');
   client.write('install/resources/app/var/plugin-market/installed.json', '{"bought":{}}');
   const outcome = await client.run({
     async spawnInstaller() {
       client.replace();
       fs.rmSync(client.at('install/resources/app/plugins'), { recursive: true });
+      client.write('install/resources/app/config/plugins.json', '{"enabled":["shipped","unwanted","new"]}');
       return { code: 0 };
     },
   });
@@ -30,6 +33,8 @@ test('a version that comes up stays, and takes nothing of the user away', async 
   assert.deepEqual(client.files()[0], ['config', 'dsh-home', 'plugins', 'var', 'version.json']);
   assert.deepEqual(fs.readdirSync(client.at('install/resources/app/plugins')), ['bought']);
   assert.ok(client.has('install/resources/app/config/mine.json'));
+  const { enabled } = JSON.parse(fs.readFileSync(client.at('install/resources/app/config/plugins.json'), 'utf8'));
+  assert.deepEqual(enabled, ['bought', 'shipped', 'new']);
   assert.deepEqual(fs.readdirSync(client.at('updates/downloads')), ['setup-1.1.0.exe']);
   assert.deepEqual(fs.readdirSync(client.at('updates')).sort(), [
     'downloads',
