@@ -212,6 +212,9 @@ test('what was read stays while the market is away, and whoever is signed out is
   await says(page, '刷新失败：应用中心暂不可达，请稍后重试，显示上次数据');
   await page.getByRole('tab', { name: /我的环境/ }).click();
   await says(page, '联调');
+  await page.reload(); // what nobody could read is not the same as nothing
+  await says(page, '申请记录暂不可用');
+  assert.equal(await page.getByText(/^0 个|还没有/).count(), 0);
   await market.restart();
   await button(page, '重试').first().click();
   await page.getByRole('alert').waitFor({ state: 'hidden' });

@@ -35,7 +35,7 @@ const FAILED = { bad: true, retry: true };
 
 async function loadAll(silent: boolean): Promise<void> {
   const [overview, list, requests] = await Promise.all([environmentsOverview(), myEnvironments(), myEnvRequests()]);
-  if (overview.ok && overview.data) Object.assign(state, { overview: overview.data, known: true });
+  if (overview.ok && overview.data) state.overview = overview.data;
   if (takeEnvironments(list, silent)) {
     takeRequests(requests);
     await loadReleasePointers();
@@ -47,7 +47,7 @@ async function loadAll(silent: boolean): Promise<void> {
 function takeEnvironments(reply: Awaited<ReturnType<typeof myEnvironments>>, silent: boolean): boolean {
   if (reply.ok) {
     const { rows, summary, canWrite } = reply.data;
-    Object.assign(state, { vms: rows, summary, canWrite, listReady: true, known: true });
+    Object.assign(state, { vms: rows, summary, canWrite, listReady: true });
     setNotice('');
   } else if (reply.status === 401) {
     const nothing = { vms: [], summary: undefined, canWrite: false, requests: [], reqNotice: '' };
@@ -63,10 +63,12 @@ function takeEnvironments(reply: Awaited<ReturnType<typeof myEnvironments>>, sil
   return true;
 }
 
+const READ = { requestsReady: true, reqNotice: '' };
+
 /** Without any answer everything stays as it was. */
 function takeRequests(reply: Awaited<ReturnType<typeof myEnvRequests>>): void {
-  if (reply.ok) Object.assign(state, { requests: reply.data.requests, reqNotice: '' });
-  else if (reply.status === 401) Object.assign(state, { requests: [], reqNotice: '' });
+  if (reply.ok) Object.assign(state, { requests: reply.data.requests, ...READ });
+  else if (reply.status === 401) Object.assign(state, { requests: [], ...READ });
   else if (reply.status) state.reqNotice = `申请记录读取失败：${httpError(reply as Reply<unknown>)}`;
 }
 

@@ -8,7 +8,7 @@ import { load } from './load.ts';
 import { setView } from './navigation.ts';
 import { askButton } from './requests/ask-button.ts';
 import { renderRequests } from './requests/list.ts';
-import { type EnvView, state } from './state.ts';
+import { type EnvView, isWaiting, state } from './state.ts';
 import { renderUsage } from './usage.ts';
 
 const VIEWS: Record<EnvView, () => unknown> = {
@@ -47,7 +47,8 @@ export function page(): TemplateResult {
 function badge(): TemplateResult {
   const { total, running, pending } = counts();
   const text = `${total} 个环境 · ${running} 个运行中${pending ? ` · ${pending} 个待审批` : ''}`;
-  return html`<span class="tag ${total ? 'ok' : ''}" role="status">${state.known ? text : '加载中…'}</span>`;
+  const unread = isWaiting() ? '加载中…' : '暂不可用';
+  return html`<span class="tag ${total ? 'ok' : ''}" role="status">${state.listReady ? text : unread}</span>`;
 }
 
 function adminLink(): TemplateResult | typeof nothing {

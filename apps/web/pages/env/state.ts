@@ -28,10 +28,10 @@ export const state = {
   reqNotice: '',
   /** By app. */
   releases: new Map<string, AppReleaseView>(),
-  /** Something has been read. */
-  known: false,
-  /** The list of environments is what it is, empty or not. */
+  /** The environments have been read: when there are none, there are none. */
   listReady: false,
+  /** The same of the requests. */
+  requestsReady: false,
   notice: { text: '' } as Notice,
 
   view: 'envs' as EnvView,
@@ -58,6 +58,11 @@ export function redraw(): void {
 export function setNotice(text: string, more: Omit<Notice, 'text'> = {}): void {
   state.notice = { text, ...more };
   redraw();
+}
+
+/** Nothing has been read yet, and nothing has failed. */
+export function isWaiting(): boolean {
+  return !state.listReady && !state.notice.text;
 }
 
 export function authNotice(): void {

@@ -3,7 +3,7 @@ import type { Resources } from '#contracts/environments';
 import type { MyEnvRow } from '#contracts/market-environments';
 import { exactTime, orDash } from '#kit';
 import { fmtInt, fmtMB } from './formats.ts';
-import { envName, state } from './state.ts';
+import { envName, isWaiting, state } from './state.ts';
 
 const DEPLOYS_SHOWN = 10;
 
@@ -51,6 +51,7 @@ function block(title: string, hint: string, content: unknown): TemplateResult {
 function quotas(): TemplateResult {
   const { envs, running, vcpu, memMB, diskGB } = usageTotals();
   const { quota, usage } = state.overview ?? {};
+  const own = `${envs} 个环境 · ${running} 个运行中 · ${fmtInt(vcpu)} vCPU · ${fmtMB(memMB)} · ${fmtInt(diskGB)} GB`;
   const bar = (label: string, of: keyof Resources, format: (value: number) => string = fmtInt) =>
     quotaBar(label, quota ? usage?.[of] : 0, quota?.[of], format);
   return html`
@@ -58,7 +59,7 @@ function quotas(): TemplateResult {
       <header class="row">
         <h3>我的占用</h3>
         <span class="hint">
-          ${envs} 个环境 · ${running} 个运行中 · ${fmtInt(vcpu)} vCPU · ${fmtMB(memMB)} · ${fmtInt(diskGB)} GB
+          ${state.listReady ? own : '—'}
         </span>
       </header>
       <div class="quotas">
@@ -110,6 +111,7 @@ export function usageByApp(): AppUsage[] {
 
 function appTable(): TemplateResult {
   const groups = usageByApp();
+  if (!state.listReady) return unread(NO_LIST);
   if (!groups.length) return html`<p class="empty">还没有环境，申请通过后这里会按应用汇总。</p>`;
   return table(
     ['应用', '环境', '运行中', 'vCPU', '内存', '磁盘', '最近部署'],
@@ -120,9 +122,12 @@ function appTable(): TemplateResult {
   );
 }
 
+const unread = (why: string) => html`<p class="empty">${isWaiting() ? '加载中…' : why}</p>`;
+const NO_LIST = '环境列表暂不可用。';
+
 function hostList(): TemplateResult {
   const hosts = state.overview?.hosts ?? [];
-  if (!hosts.length) return html`<p class="empty">宿主总览暂不可用。</p>`;
+  if (!hosts.length) return unread('宿主总览暂不可用。');
   return html`
     <ul class="hosts">
       ${hosts.map(
@@ -141,6 +146,7 @@ function hostList(): TemplateResult {
 
 function deployTable(): TemplateResult {
   const deployed = state.vms.filter(({ deployedAt }) => deployedAt);
+  if (!state.listReady) return unread(NO_LIST);
   if (!deployed.length) return html`<p class="empty">还没有部署记录。</p>`;
   const recent = deployed.sort((a, b) => (a.deployedAt! < b.deployedAt! ? 1 : -1)).slice(0, DEPLOYS_SHOWN);
   return table(

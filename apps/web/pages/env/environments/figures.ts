@@ -2,7 +2,7 @@ import type { TemplateResult } from 'lit';
 import { orDash, type StatTile, statTiles } from '#kit';
 import { fmtInt, fmtMB } from '../formats.ts';
 import { setView } from '../navigation.ts';
-import { state } from '../state.ts';
+import { isWaiting, state } from '../state.ts';
 
 const WEEK_MS = 7 * 86_400_000;
 
@@ -22,38 +22,42 @@ export function counts(): Counts {
   };
 }
 
-/** The key figures. */
+/** The key figures. What could not be read is a dash, never a nought. */
 export function renderKpis(): TemplateResult {
-  if (!state.known) return statTiles(UNKNOWN);
-  const { total, running } = counts();
-  return statTiles([
-    { label: '环境数', value: total, note: total ? '我的环境' : '还没有环境' },
-    { label: '运行中', value: running, note: total ? `${total - running} 个已停止` : '环境状态见卡片' },
-    pendingTile(),
-    deployTile(),
-    quotaTile(),
-  ]);
+  return statTiles([...environmentTiles(), pendingTile(), deployTile(), quotaTile()]);
 }
 
-const toRequests = { act: () => setView('requests'), tip: '查看申请记录' };
-
-const UNKNOWN: StatTile[] = [
-  { label: '环境数', value: null, note: '我的环境' },
-  { label: '运行中', value: null, note: '健康状态见卡片' },
-  { label: '待审批', value: null, note: '申请记录', ...toRequests },
-  { label: '近 7 天部署', value: null, note: '部署 / 回滚次数' },
-  { label: '配额余量', value: null, note: 'vCPU · 内存 · 磁盘' },
-];
+function environmentTiles(): StatTile[] {
+  const { total, running } = counts();
+  if (!state.listReady) {
+    return [
+      { label: '环境数', value: null, note: '我的环境' },
+      { label: '运行中', value: null, note: '健康状态见卡片' },
+    ];
+  }
+  return [
+    { label: '环境数', value: total, note: total ? '我的环境' : '还没有环境' },
+    { label: '运行中', value: running, note: total ? `${total - running} 个已停止` : '环境状态见卡片' },
+  ];
+}
 
 function pendingTile(): StatTile {
   const { pending } = counts();
-  const isUnknown = state.reqNotice !== '' && !state.requests.length;
-  const note = isUnknown ? '申请记录暂不可用' : pending ? '去申请记录处理' : '没有待审批';
-  return { label: '待审批', value: isUnknown ? null : pending, note, waits: pending > 0, ...toRequests };
+  const isUnknown = !state.requestsReady || (state.reqNotice !== '' && !state.requests.length);
+  const unknown = isWaiting() ? '申请记录' : '申请记录暂不可用';
+  return {
+    label: '待审批',
+    value: isUnknown ? null : pending,
+    note: isUnknown ? unknown : pending ? '去申请记录处理' : '没有待审批',
+    waits: pending > 0,
+    act: () => setView('requests'),
+    tip: '查看申请记录',
+  };
 }
 
 /** Environments count once each, by their latest deployment. */
 function deployTile(): StatTile {
+  if (!state.listReady) return { label: '近 7 天部署', value: null, note: '部署 / 回滚次数' };
   const times = state.vms.map(({ deployedAt }) => Date.parse(deployedAt ?? '')).filter(Number.isFinite);
   const recent = times.filter((time) => time >= Date.now() - WEEK_MS).length;
   const note = times.length ? `累计 ${times.length} 个环境有部署记录` : '还没有部署记录';
@@ -62,7 +66,8 @@ function deployTile(): StatTile {
 
 function quotaTile(): StatTile {
   const { quota, usage } = state.overview ?? {};
-  if (!quota || !usage) return { label: '配额余量', value: null, note: '总览不可用' };
+  if (!quota || !usage)
+    return { label: '配额余量', value: null, note: isWaiting() ? 'vCPU · 内存 · 磁盘' : '总览不可用' };
   const left = (of: 'vcpu' | 'memMB' | 'diskGB') => Math.max(0, (quota[of] || 0) - (usage[of] || 0));
   return {
     label: '配额余量',

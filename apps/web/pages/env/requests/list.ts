@@ -3,7 +3,7 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { EnvRequest } from '#contracts/market-environments';
 import { pageState, whileBusy } from '#kit';
 import { load } from '../load.ts';
-import { type RequestFilter, redraw, state } from '../state.ts';
+import { isWaiting, type RequestFilter, redraw, state } from '../state.ts';
 import { askButton } from './ask-button.ts';
 import { requestRows } from './row.ts';
 
@@ -69,7 +69,8 @@ function table(shown: EnvRequest[]): TemplateResult {
 }
 
 function instead(hasSome: boolean): TemplateResult {
-  if (!state.known) return pageState({ state: 'loading' });
+  if (isWaiting()) return pageState({ state: 'loading' });
+  if (!state.requestsReady) return pageState({ state: 'failed', text: '申请记录暂不可用', act: () => load() });
   if (hasSome) return pageState({ state: 'empty', text: '没有匹配的申请', more: '换个状态筛选或清空搜索词再试。' });
   return html`
     <div class="empty card">
