@@ -2,7 +2,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-/** What the run asks of the connector, which is installed beside the project and no part of it. */
+/**
+ * What the run asks of the connector: a deployment's own, with thing models and history, which is installed in place of
+ * the small one that comes with the project.
+ */
 export interface ConnectorModules {
   createIotPlatformDriver(options: {
     base: string;
@@ -72,13 +75,18 @@ const MODULES = {
 
 /** Reads the four modules from the connector's folder. */
 export async function loadConnector(folder: string): Promise<ConnectorModules> {
-  const found = await Promise.all(
-    Object.entries(MODULES).map(async ([name, operation]) => {
-      const file = ['.ts', '.mjs', '.js'].map((ending) => path.join(folder, name + ending)).find(fs.existsSync);
-      if (!file) throw new Error(`找不到连接器模块 ${path.join(folder, name)}`);
-      const module = await import(pathToFileURL(file).href);
-      return [operation, module[operation]];
-    }),
-  );
-  return Object.fromEntries(found);
+  // All are looked for before one is read: another connector may lie there, which is not to be started.
+  const files = Object.entries(MODULES).map(([name, operation]) => ({ operation, file: moduleIn(folder, name) }));
+  const found = files.map(async ({ operation, file }) => {
+    const module = await import(pathToFileURL(file).href);
+    if (typeof module[operation] !== 'function') throw new Error(`${file} 没有 ${operation}`);
+    return [operation, module[operation]];
+  });
+  return Object.fromEntries(await Promise.all(found));
+}
+
+function moduleIn(folder: string, name: string): string {
+  const file = ['.ts', '.mjs', '.js'].map((ending) => path.join(folder, name + ending)).find(fs.existsSync);
+  if (!file) throw new Error(`找不到连接器模块 ${path.join(folder, name)}`);
+  return file;
 }
