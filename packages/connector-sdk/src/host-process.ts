@@ -3,6 +3,7 @@ import type { Socket } from 'node:net';
 import path from 'node:path';
 import { describeError, endOf, isRecord, killTree, parseJson, splitLines } from '#common';
 import type { DriverFault } from '#contracts/connectors';
+import { passLog } from './log-limit.ts';
 
 const PROGRAM = path.join(import.meta.dirname, 'host.ts');
 /** A reply that never ends must not take this process's memory. */
@@ -127,15 +128,16 @@ export function connectorHost(options: HostOptions): ConnectorHost {
   };
 }
 
-function startHost({ dir, env }: HostOptions, onLine: (line: string) => void): ChildProcess {
+function startHost({ id, dir, env }: HostOptions, onLine: (line: string) => void): ChildProcess {
   const child = spawn(process.execPath, [PROGRAM], {
     cwd: dir,
     env,
     detached: process.platform !== 'win32',
     windowsHide: true,
-    stdio: ['pipe', 'pipe', 'inherit'],
+    stdio: 'pipe',
   });
   running.add(child);
+  if (child.stderr) passLog(id, child.stderr, process.stderr);
   child.once('exit', () => running.delete(child));
   const lines = splitLines((line) => {
     size = 0;
@@ -152,6 +154,7 @@ function startHost({ dir, env }: HostOptions, onLine: (line: string) => void): C
   child.unref();
   (child.stdin as Socket | null)?.unref();
   (child.stdout as Socket | null)?.unref();
+  (child.stderr as Socket | null)?.unref();
   return child;
 }
 
