@@ -3,9 +3,9 @@ import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { runChild } from '#common';
 import { tempDir } from '#tests/support';
 import { startMarket } from '../src/market.fixture.ts';
+import { toolIn } from './tools.fixture.ts';
 
 const has = (program: string) => spawnSync(program, ['-v']).error === undefined;
 const manifest = { appId: 'pump-a', version: '1.0.0', name: '水泵', entry: 'index.html', requestedCapabilities: [] };
@@ -16,15 +16,6 @@ function write(folder: string, files: Record<string, string>): void {
     fs.writeFileSync(path.join(folder, name), text);
   }
 }
-
-/** Runs a tool in a folder, as an operator does. */
-const toolIn =
-  (cwd: string) =>
-  (name: string, args: string, env: Record<string, string> = {}) =>
-    runChild(process.execPath, [path.join(import.meta.dirname, `${name}.ts`), ...args.split(' ').filter(Boolean)], {
-      cwd,
-      env: { PATH: process.env.PATH, ...env },
-    });
 
 test('keys are made, an app packed and signed, and the market takes it', async (t) => {
   const folder = tempDir(t);
