@@ -155,7 +155,8 @@ test('when a service is silent the last data stay, and the page says how old the
 
 test('data are asked for on behalf of an app, approved, and then stand among the user’s own', async (t) => {
   const { gateway, signIn, approveLast, page: address } = await startDataStation(t);
-  writeApp(gateway, 'pump-card', { 'app.json': { name: '水泵监控', appId: 'pump-card' } });
+  const adopted = { appId: 'pump-main', version: '0.0.1' };
+  writeApp(gateway, 'pump-card', { 'app.json': { name: '水泵监控', appId: 'pump-card' }, 'adopted.json': adopted });
   const page = await openPage(t, address('shell.html?view=catalog'));
   const framed = page.frameLocator('#frame');
   await framed.getByRole('button', { name: '数据申请' }).click();
@@ -183,8 +184,8 @@ test('data are asked for on behalf of an app, approved, and then stand among the
     drawer.getByRole('link', { name: 'CSV（Excel 直开）' }).click(),
   ]);
   assert.equal(file.suggestedFilename(), 'catalog-gaps.csv');
-  const { category } = await approveLast();
-  assert.equal(category, 'fault');
+  const { category, appId } = await approveLast();
+  assert.deepEqual([category, appId], ['fault', 'pump-main']);
 
   await page.mouse.click(300, 400); // beside the drawer
   await drawer.waitFor({ state: 'hidden' });

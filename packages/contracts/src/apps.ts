@@ -53,6 +53,8 @@ export interface RevisionIndex {
 export interface AppListItem {
   /** The folder's name, by which every route knows the app. */
   name: string;
+  /** By which the market and the data service know it. An adoption may have fixed another one than the manifest names. */
+  appId: string;
   manifest: AppManifest | null;
   hasManifest: boolean;
   dataKeyId: string | null;

@@ -5,7 +5,6 @@ import { appStatusBadge } from '../cards/app-status.ts';
 import { displayName } from '../cards/app-words.ts';
 import { renameDialog } from '../cards/rename-app.ts';
 import { leadTo } from '../client/index.ts';
-import { appAdoption } from '../data/publishing.ts';
 import { declaresScopes, isNewToMarket, reviewNote, submittedAt } from './card-facts.ts';
 import { DELETABLE_STATES, openDelete } from './delete-dialog.ts';
 import { fmtTime } from './formats.ts';
@@ -13,7 +12,7 @@ import { loadApps } from './list.ts';
 import { preview, refreshPreview } from './preview.ts';
 import { publisher } from './publish/session.ts';
 import { openSubmit } from './publish/submission.ts';
-import { type AppStatus, page, stateOf } from './state.ts';
+import { page, stateOf } from './state.ts';
 import { upgrade } from './upgrade.ts';
 
 /** One app: what it is, how far it has come, and what can be done with it now. */
@@ -124,14 +123,8 @@ function lookButtons(app: AppListItem): TemplateResult {
 
 async function showDetail(app: AppListItem): Promise<void> {
   const { openAppDetail } = await import('./detail/apps-detail.ts');
-  const status = page.statuses.get(app.name) ?? (await knownHere(app));
+  const status = page.statuses.get(app.name) ?? { state: app.adopted ? 'adopted' : 'draft' };
   openAppDetail(app, { account: publisher.account, status, onChanged: loadApps });
-}
-
-/** While the market is silent: the identity that the adoption fixed, which may be another than the manifest's. */
-async function knownHere({ name, adopted }: AppListItem): Promise<AppStatus> {
-  if (!adopted) return { state: 'draft' };
-  return { state: 'adopted', appId: (await appAdoption(name)).data?.adopted?.appId };
 }
 
 async function configure(app: AppListItem): Promise<void> {

@@ -15,7 +15,7 @@ import type { AppAsset, RequestRow } from './records.ts';
 import { allRequestRows, dropSyncedLocalRequests } from './requests/rows.ts';
 import { state } from './state.ts';
 
-const APP = { name: 'pump', manifest: { name: '水泵', appId: 'pump-a' } } as unknown as AppListItem;
+const APP = { name: 'pump', appId: 'pump-a', manifest: { name: '水泵' } } as unknown as AppListItem;
 const SCOPE = { system: 'BAS', deviceType: 'pump', dataDomains: ['runStatus', 'level'] };
 const PAST = '2020-01-01T00:00:00Z';
 

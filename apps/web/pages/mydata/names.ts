@@ -61,12 +61,8 @@ export function domainName(id: string): string {
   return DOMAIN_NAME[id] || id;
 }
 
-export function appIdOf({ manifest, name }: AppListItem): string {
-  return textOf(manifest?.appId) || textOf(manifest?.id) || name.trim();
-}
-
-export function appLabelOf(app: AppListItem): string {
-  return textOf(app.manifest?.name) || app.name.trim() || appIdOf(app);
+export function appLabelOf({ manifest, name, appId }: AppListItem): string {
+  return textOf(manifest?.name) || name.trim() || appId;
 }
 
 export function daysText(days: unknown): string {

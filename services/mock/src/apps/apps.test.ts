@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { AppListItem } from '#contracts/apps';
 import { startMarket } from '#tests/doubles/market';
 import { startGateway } from '#tests/gateway';
 import { readJsonIn, writeApp } from './apps.fixture.ts';
@@ -27,12 +28,41 @@ test('the list shows every folder as what it holds, the one changed last first',
   const noKey = { dataKeyId: null, dataKeySource: null };
   assert.deepEqual(apps, [
     {
-      ...{ ...none, name: 'card', type: 'arkts', entry: 'Index.ets', files: 2, sizeKB: 3, updatedAt: 3_000_000 },
+      ...{
+        ...none,
+        name: 'card',
+        appId: 'card',
+        type: 'arkts',
+        entry: 'Index.ets',
+        files: 2,
+        sizeKB: 3,
+        updatedAt: 3_000_000,
+      },
       ...{ manifest: { entry: 'Index.ets', dataKeyId: 'k_1' }, hasManifest: true },
       ...{ dataKeyId: 'k_1', dataKeySource: 'app' },
     },
-    { ...none, ...noKey, name: 'loose', type: 'web', entry: 'b.HTM', files: 2, sizeKB: 0, updatedAt: 2_000_000 },
-    { ...none, ...noKey, name: 'damaged', type: 'web', entry: null, files: 1, sizeKB: 0, updatedAt: 1_000_000 },
+    {
+      ...none,
+      ...noKey,
+      name: 'loose',
+      appId: 'loose',
+      type: 'web',
+      entry: 'b.HTM',
+      files: 2,
+      sizeKB: 0,
+      updatedAt: 2_000_000,
+    },
+    {
+      ...none,
+      ...noKey,
+      name: 'damaged',
+      appId: 'damaged',
+      type: 'web',
+      entry: null,
+      files: 1,
+      sizeKB: 0,
+      updatedAt: 1_000_000,
+    },
   ]);
 });
 
@@ -101,6 +131,8 @@ test('an identity is judged here and at the market, and an adopted one counts as
   writeApp(gateway, 'Two', { 'app.json': { id: 'two' } });
   const long = `a${'b'.repeat(37)}`;
   writeApp(gateway, 'Long', { 'app.json': { appId: long } });
+  const listed: AppListItem[] = (await gateway.get('/apps')).body.data.apps;
+  assert.deepEqual(new Set(listed.map(({ appId }) => appId)), new Set(['one-a', 'two', long]));
   const ask = async (query: string) => {
     const { status, body } = await gateway.get(`/apps/app-id-availability?${query}`);
     const { ok, scope, marketChecked } = body.data;

@@ -5,7 +5,7 @@ import type { AppList, AppTemplate } from '#contracts/app-work';
 import type { AppListItem } from '#contracts/apps';
 import { readWorkspaceDir, servicesConfig } from '#profile';
 import { type AppFile, foldersIn, listApps, listFiles, type WorkspaceApp } from './folders.ts';
-import { readAdoption, readManifest } from './identity.ts';
+import { identityOf, readAdoption, readManifest } from './identity.ts';
 import { readRevisions } from './revisions.ts';
 
 /** Every app of the workspace. */
@@ -29,6 +29,7 @@ function describeApp(app: WorkspaceApp): AppListItem {
   const shared = servicesConfig().systemKeyId;
   return {
     name: app.name,
+    appId: identityOf(app).appId,
     manifest,
     dataKeyId: own || shared || null,
     dataKeySource: own ? 'app' : shared ? 'system' : null,

@@ -49,12 +49,10 @@ export function openAppConfig(app: AppListItem | undefined, options: ConfigOptio
 }
 
 function configOf(app: AppListItem, options: ConfigOptions, acts: Pick<Config, 'redraw' | 'go'>): Config {
-  const { manifest, name } = app;
   return {
     ...options,
     ...acts,
     app,
-    appId: textOf(manifest?.appId) || textOf(manifest?.id) || name.trim(),
     view: 'config',
     writeBack: { tried: false, notice: '' },
     withdrawing: false,

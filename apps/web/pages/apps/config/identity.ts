@@ -13,7 +13,8 @@ export const WRITE_HINT = '写权限需审批通过，并且仍受能力层控�
 
 /** Who the app is in the market, and which key it reads data under. Both are ids; no key is ever shown. */
 export function identitySection(config: Config, status: DataKeyStatus, declared: PermissionRow[]): TemplateResult {
-  const { appId, writeBack } = config;
+  const { writeBack } = config;
+  const { appId } = config.app;
   const { chip, tone, value, actions } = keyState(status, config.app);
   const isKey = /^k_[a-z0-9]/.test(value);
   return html`<section>

@@ -12,19 +12,18 @@ export async function loadData(config: Config): Promise<void> {
   if (signal.aborted) return;
   const status = reply.ok && reply.data ? reply.data : unconfirmed(config, reply.status);
   config.status = status;
-  config.appId = status.appId; // the adoption may have fixed another one than the manifest names
   if (status.status === 'approved' && !status.written && !config.writeBack.tried) await writeBack(config, status);
   if (config.view === 'pending' && status.status !== 'pending') config.go('config');
   config.redraw();
 }
 
 /** Without the gateway's word nothing counts as granted. */
-function unconfirmed({ appId }: Config, httpStatus: number): DataKeyStatus {
+function unconfirmed({ app }: Config, httpStatus: number): DataKeyStatus {
   const message = httpStatus
     ? `本机网关返回异常（HTTP ${httpStatus}），暂时无法确认授权状态。`
     : '无法连接本机网关，暂时无法确认授权状态。';
   return {
-    appId,
+    appId: app.appId,
     status: 'unknown',
     ...{ envId: '', localKeyId: null, centerBase: '', checkedAt: '' },
     ...{ key: null, request: null, requests: [], written: false },

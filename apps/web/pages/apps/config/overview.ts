@@ -28,7 +28,7 @@ export function configView(config: Config, status: DataKeyStatus): TemplateResul
 function usageSection(config: Config, status: DataKeyStatus): TemplateResult {
   const own = localKeyId(status, config.app);
   const dataKeyId = status.key?.keyId || own || null;
-  const text = JSON.stringify({ appId: config.appId, dataKeyId }, null, 2);
+  const text = JSON.stringify({ appId: config.app.appId, dataKeyId }, null, 2);
   const missing = 'dataKeyId 为 null：还没有取得 KEY，先在上方申请；批准后会自动写入 app.json。';
   const unconfirmed = 'dataKeyId 来自本机 app.json（只读）；应用中心还没确认授权状态，确认后会自动刷新。';
   return html`<section>

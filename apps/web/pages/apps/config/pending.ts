@@ -26,7 +26,7 @@ export function pendingView(config: Config): TemplateResult {
     <button type="button" class="quiet small" @click=${() => config.go('config')}>← 返回应用配置</button>
     <header>
       <h3 tabindex="-1">申请已提交</h3>
-      <p class="hint">${displayName(config.app)} · <code>${config.appId}</code></p>
+      <p class="hint">${displayName(config.app)} · <code>${config.app.appId}</code></p>
     </header>
     ${callout('info', '等待数据管理员审批。批准后 keyId 自动写入 app.json，不需要手抄；审批期间应用取数仍会被拒绝。')}
     <section>

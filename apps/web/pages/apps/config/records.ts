@@ -53,7 +53,6 @@ export interface ConfigOptions {
 /** What the drawer knows of the app that it was opened for. The next opening begins with nothing. */
 export interface Config extends ConfigOptions {
   app: AppListItem;
-  appId: string;
   view: ConfigView;
   /** Undefined until the first answer. */
   status?: DataKeyStatus;

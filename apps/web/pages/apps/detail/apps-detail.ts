@@ -1,5 +1,5 @@
 import { html } from 'lit';
-import { deepFreeze, textOf } from '#common/text';
+import { deepFreeze } from '#common/text';
 import type { AppListItem } from '#contracts/apps';
 import { type Layer, statusTag, tabs } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
@@ -86,13 +86,12 @@ export function openAppDetail(app: AppListItem | undefined, options: DetailOptio
 }
 
 function detailOf(app: AppListItem, options: DetailOptions): Omit<Detail, 'redraw'> {
-  const { manifest, adopted, name } = app;
   const { status } = options;
   return {
     ...options,
     app,
-    appId: textOf(status?.appId) || textOf(manifest?.appId) || textOf(manifest?.id) || name.trim(),
-    state: status?.state || (adopted ? 'adopted' : 'draft'),
+    appId: app.appId,
+    state: status?.state || (app.adopted ? 'adopted' : 'draft'),
     tab: 'overview',
     versions: { loading: true, error: '' },
     key: { loading: true, error: '' },

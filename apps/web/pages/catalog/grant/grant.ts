@@ -4,7 +4,7 @@ import { loadApps } from '../../data/apps.ts';
 import { appDataUsage, catalogNodes } from '../../data/catalog.ts';
 import { myDataRequests, requestData } from '../../data/data-requests.ts';
 import { state } from '../state.ts';
-import { appIdOf, grant, wishesOf } from './state.ts';
+import { grant, wishesOf } from './state.ts';
 import { type GrantActions, grantForm } from './view.ts';
 
 const newestApp = latest();
@@ -70,7 +70,7 @@ async function loadAll(): Promise<void> {
   grant.requestError = apps.ok ? '' : failureText(apps, '读取应用失败', '本机网关没有应答');
   grant.adminUrl = state.adminUrl;
   grant.loaded = true;
-  if (!grant.appId && grant.apps[0]) grant.appId = appIdOf(grant.apps[0]);
+  if (!grant.appId && grant.apps[0]) grant.appId = grant.apps[0].appId;
   redraw();
   await loadApp();
 }

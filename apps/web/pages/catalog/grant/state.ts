@@ -1,4 +1,3 @@
-import { textOf } from '#common/text';
 import type { AppListItem } from '#contracts/apps';
 import type { AppDataUsage } from '#contracts/capability';
 import type { SystemNode } from '#contracts/catalog-views';
@@ -27,10 +26,6 @@ export const grant = {
   /** Where requests are approved. */
   adminUrl: '',
 };
-
-export function appIdOf({ manifest, name }: AppListItem): string {
-  return textOf(manifest?.appId) || name;
-}
 
 /** One request for each kind of data of a system: for which type of device it was ticked makes no difference. */
 export function wishesOf(picked: Iterable<string>): { system: string; category: string }[] {

@@ -8,7 +8,7 @@ import { requestTag } from '../../cards/data-requests.ts';
 import { gapsUrl } from '../../data/catalog.ts';
 import { figure } from '../figures.ts';
 import { state } from '../state.ts';
-import { appIdOf, grant } from './state.ts';
+import { grant } from './state.ts';
 
 export interface GrantActions {
   chooseApp(appId: string): void;
@@ -21,7 +21,7 @@ const TERMS = [30, 90, 365];
 export function grantForm(actions: GrantActions): TemplateResult {
   if (!grant.loaded) return pageState({ state: 'loading', text: '加载目录节点与应用清单…' });
   const { apps, appId, days, purpose, adminUrl, message, sending } = grant;
-  const ids = [...new Set(apps.map(appIdOf))];
+  const ids = [...new Set(apps.map(({ appId }) => appId))];
   return html`
     <div class="ask">
       <label>应用

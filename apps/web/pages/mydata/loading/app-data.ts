@@ -4,7 +4,7 @@ import type { AppListItem } from '#contracts/apps';
 import type { AppDataUsage } from '#contracts/capability';
 import type { DataScope } from '#contracts/dataauth';
 import type { Reply } from '#kit';
-import { appIdOf, appLabelOf } from '../names.ts';
+import { appLabelOf } from '../names.ts';
 import type { AppAsset, AppData, AssetStatus } from '../records.ts';
 
 /** An app whose state nobody could confirm has no assets here, but a warning: that is no missing grant. */
@@ -13,7 +13,7 @@ export function unconfirmed(app: AppListItem, { status, message }: Reply<unknown
   const warning = (code: string, text: string) => ({
     assets: [],
     requests: [],
-    warnings: [{ appId: appIdOf(app), name: label, code, message: text }],
+    warnings: [{ appId: app.appId, name: label, code, message: text }],
   });
   if (status === 401 || status === 403) {
     return warning('login_required', `应用「${label}」的数据授权需要登录开发者账号后才能确认。`);
@@ -26,7 +26,7 @@ export function unconfirmed(app: AppListItem, { status, message }: Reply<unknown
 }
 
 export function appDataOf(app: AppListItem, told: DataKeyStatus, usage?: AppDataUsage): AppData {
-  const [appId, name] = [appIdOf(app), appLabelOf(app)];
+  const [appId, name] = [app.appId, appLabelOf(app)];
   const warnings = told.warnings.map(({ code, message }) => ({
     ...{ appId, name, code: code || 'warning' },
     message: `应用「${name}」：${message || code || '状态未知'}`,

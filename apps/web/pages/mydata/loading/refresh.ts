@@ -7,7 +7,6 @@ import { loadApps } from '../../data/apps.ts';
 import { appDataUsage, catalogNodes } from '../../data/catalog.ts';
 import { myDataRequests } from '../../data/data-requests.ts';
 import { applyForm } from '../apply/form-state.ts';
-import { appIdOf } from '../names.ts';
 import type { AppData } from '../records.ts';
 import { dropSyncedLocalRequests } from '../requests/rows.ts';
 import { state } from '../state.ts';
@@ -109,6 +108,6 @@ export async function loadOneAppDataKey(app: AppListItem): Promise<void> {
 async function askAbout(app: AppListItem): Promise<AppData> {
   const reply = await dataKeyStatus(app.name, { timeoutMs: KEY_MS });
   if (!reply.ok || !reply.data) return unconfirmed(app, reply);
-  const usage = await appDataUsage(appIdOf(app), { timeoutMs: USAGE_MS });
+  const usage = await appDataUsage(app.appId, { timeoutMs: USAGE_MS });
   return appDataOf(app, reply.data, usage.ok ? usage.data : undefined);
 }
