@@ -25,44 +25,15 @@ test('the list shows every folder as what it holds, the one changed last first',
   assert.equal(workspace, gateway.workspace);
   assert.ok(startedAt <= Date.now() && startedAt > Date.now() - 600_000);
   const none = { manifest: null, hasManifest: false, adopted: null, latestRev: 0, revisions: 0 };
-  const noKey = { dataKeyId: null, dataKeySource: null };
+  const bare = (name: string) => ({ ...none, name, appId: name, type: 'web', dataKeyId: null, dataKeySource: null });
   assert.deepEqual(apps, [
     {
-      ...{
-        ...none,
-        name: 'card',
-        appId: 'card',
-        type: 'arkts',
-        entry: 'Index.ets',
-        files: 2,
-        sizeKB: 3,
-        updatedAt: 3_000_000,
-      },
+      ...{ ...bare('card'), type: 'arkts', entry: 'Index.ets', files: 2, sizeKB: 3, updatedAt: 3_000_000 },
       ...{ manifest: { entry: 'Index.ets', dataKeyId: 'k_1' }, hasManifest: true },
       ...{ dataKeyId: 'k_1', dataKeySource: 'app' },
     },
-    {
-      ...none,
-      ...noKey,
-      name: 'loose',
-      appId: 'loose',
-      type: 'web',
-      entry: 'b.HTM',
-      files: 2,
-      sizeKB: 0,
-      updatedAt: 2_000_000,
-    },
-    {
-      ...none,
-      ...noKey,
-      name: 'damaged',
-      appId: 'damaged',
-      type: 'web',
-      entry: null,
-      files: 1,
-      sizeKB: 0,
-      updatedAt: 1_000_000,
-    },
+    { ...bare('loose'), entry: 'b.HTM', files: 2, sizeKB: 0, updatedAt: 2_000_000 },
+    { ...bare('damaged'), entry: null, files: 1, sizeKB: 0, updatedAt: 1_000_000 },
   ]);
 });
 
