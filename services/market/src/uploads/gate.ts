@@ -5,6 +5,9 @@ import type { Asked, WriteIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
 import { isValidAppId, isValidVersion } from '../store.ts';
 
+/** Files are named after it. */
+const LONGEST_VERSION = 100;
+
 /** Who may upload this version of an app, decided before a byte of it is read. */
 export async function requireUpload(
   { settings, identities, signing }: Parts,
@@ -19,7 +22,8 @@ export async function requireUpload(
     throw new Refusal('trust_not_configured', `本实例未配置验签公钥；${how}`);
   }
   if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 需为小写字母开头、只含 a-z0-9-，长度 2–39');
-  if (!isValidVersion(version)) throw new Refusal('bad_version', '版本号需形如 1.2.3');
+  if (!isValidVersion(version) || version.length > LONGEST_VERSION)
+    throw new Refusal('bad_version', '版本号需形如 1.2.3');
   return writer;
 }
 

@@ -59,6 +59,7 @@ test('each refusal says why, and leaves nothing behind', async (t) => {
     ['401 unauthorized', site, {}],
     ['400 bad_app_id', site, admin, 'Pump/1.0.0'],
     ['400 bad_version', site, admin, 'pump-a/1.0'],
+    ['400 bad_version', site, admin, `pump-a/1.0.0-${'a'.repeat(250)}`],
     ['400 empty_body', '', admin],
     ['413 payload_too_large', Buffer.alloc(5001), admin],
     ['400 bad_artifact', Buffer.alloc(5000), admin],
