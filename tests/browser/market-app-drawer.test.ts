@@ -143,7 +143,11 @@ test('the drawer shows an app’s keys, grants, environments and journal, and wh
   await market.send('POST', `${M}/app-key-requests`, asked('pump-a', write), { cookie });
   await environments.create({ name: '三号泵房', appId: 'pump-a', envType: 'staging' });
   const page = await openPage(t, `${market.url}/market/console/#/apps/pump-a`);
+  const answer = Promise.withResolvers<void>();
+  await page.route('**/env/vms?*', (route) => answer.promise.then(() => route.continue()));
   await signIn(page);
+  await part(page, '应用概览').getByText('绑定环境…').waitFor(); // nothing else waits for the other service
+  answer.resolve();
   await part(page, '应用概览').getByText('1 个').waitFor();
   for (const name of ['泵房', '数据']) await page.getByRole('checkbox', { name, exact: true }).check();
   await page.getByLabel(/^更新日志/).fill('修复溢出');

@@ -217,6 +217,7 @@ test('reviewers enter with their own account and see the reviews alone', async (
   await button(page, '退出登录').click();
   await enter('li');
   await says(page, '审核员');
+  await says(page, /^环境 dev$/);
   assert.equal(new URL(page.url()).hash, '#/reviews');
   const views = page.getByRole('navigation', { name: '导航' }).getByRole('link');
   assert.deepEqual(await views.allInnerTexts(), ['审核中心']);

@@ -63,6 +63,8 @@ test('a developer registers, signs in, publishes an app and asks for more', asyn
   await says(page, '上传成功：pump-card@1.0.0（开发版，接着点「提交审核」）');
   const row = page.getByRole('row', { name: /水泵运行卡片/ });
   await row.getByText(/^\d\.\d KB$/).waitFor();
+  const [{ updatedAt }] = (await market.get(`${API}/admin/apps`, admin)).body.apps;
+  await row.getByText(new Date(updatedAt).toLocaleString('sv', { timeZone: 'Asia/Shanghai' }).slice(0, 16)).waitFor();
   await row.getByRole('button', { name: '提交审核' }).dblclick();
   await row.getByText('等待审核').waitFor();
   assert.equal(await row.getByRole('button', { name: '提交审核' }).count(), 0);

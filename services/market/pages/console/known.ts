@@ -48,7 +48,16 @@ export function takeHealth(health: Health): void {
 
 /** What the frame itself shows. A failure changes nothing: the views say what they could not read. */
 export async function lookAround(): Promise<void> {
-  const [health, overview] = await Promise.all([ask<Health>('health'), ask<AdminOverview>('admin/overview')]);
+  await Promise.all([readHealth(), readOverview()]);
+}
+
+/** Which project and which market this is. Reviewers may know no more. */
+export async function readHealth(): Promise<void> {
+  const health = await ask<Health>('health');
   if (health.ok) takeHealth(health.data);
+}
+
+async function readOverview(): Promise<void> {
+  const overview = await ask<AdminOverview>('admin/overview');
   if (overview.ok) takeOverview(overview.data);
 }

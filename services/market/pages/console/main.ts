@@ -3,7 +3,7 @@ import { html } from 'lit';
 import { consoleFrame } from '#kit';
 import { safeRedirectTarget } from '../user/address.ts';
 import { currentAddress } from './address.ts';
-import { known, lookAround, page } from './known.ts';
+import { known, lookAround, page, readHealth } from './known.ts';
 import { redrawDrawer } from './linked-drawer.ts';
 import { forReviewers, session } from './session.ts';
 import { viewsHere } from './views.ts';
@@ -14,7 +14,7 @@ const elsewhere = safeRedirectTarget(here.searchParams.get('redirect') ?? '', he
 
 session.onChange((person) => {
   if (person && elsewhere) location.replace(elsewhere);
-  else if (person && !forReviewers) void lookAround();
+  else if (person) void (forReviewers ? readHealth() : lookAround());
 });
 
 const frame = consoleFrame({

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { type DataTable, dataTable, failureText, fileSize, toast, whileBusy } from '#kit';
+import { type DataTable, dataTable, dayAndTime, failureText, fileSize, toast, whileBusy } from '#kit';
 import { loadApp, type OwnApp, submitVersion } from './api.ts';
-import { openVersions, rejectionOf, statusBadge, storedTime } from './versions.ts';
+import { openVersions, rejectionOf, statusBadge } from './versions.ts';
 
 export const TOAST_MS = 4200;
 
@@ -31,7 +31,7 @@ export function ownApps({ reload, upload }: Ways): Pick<DataTable<OwnApp>, 'elem
       },
       { title: '状态', value: ({ versions }) => versions[0]?.status, cell: stateOf },
       { title: '大小', cell: (app) => sizes.get(nameOf(app)) ?? '—' },
-      { title: '更新时间', value: ({ updatedAt }) => storedTime(updatedAt) },
+      { title: '更新时间', value: ({ updatedAt }) => dayAndTime(updatedAt) },
       { title: '操作', class: 'actions', cell: (app) => actions(app, reload) },
     ],
     empty: () => html`

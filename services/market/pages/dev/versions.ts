@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit';
 import type { VersionStatus } from '#contracts/market-apps';
-import { dialog, statusTag, type Tone } from '#kit';
+import { dayAndTime, dialog, statusTag, type Tone } from '#kit';
 import type { OwnApp, OwnVersion } from './api.ts';
 
 const STATUS: Record<VersionStatus, [Tone, string]> = {
@@ -15,9 +15,6 @@ export function statusBadge(status: string | undefined): TemplateResult {
     ? statusTag(...STATUS[status as VersionStatus])
     : statusTag('info', status || '—');
 }
-
-/** The time as it is stored, which is that of UTC. */
-export const storedTime = (at: string | undefined) => (at ?? '').replace('T', ' ').slice(0, 16) || '—';
 
 /** Why a version was rejected, unless it has been approved since. */
 export function rejectionOf(version: OwnVersion | undefined): string {
@@ -44,7 +41,7 @@ function versionTable(versions: readonly OwnVersion[]): TemplateResult {
             <tr>
               <td>v${version}</td>
               <td>${statusBadge(status)}</td>
-              <td>${storedTime(uploadedAt)}</td>
+              <td>${dayAndTime(uploadedAt)}</td>
               <td>${reviews.length ? reviews.map(reviewLine) : '—'}</td>
             </tr>`,
         )}

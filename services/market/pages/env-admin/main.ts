@@ -20,13 +20,13 @@ const frame = consoleFrame({
   title: '环境管理台',
   subtitle: '算力环境 · 全工程视图',
   documentTitle: '环境管理台',
-  mark: '/market/assets/mark-teal.png',
+  mark: '/market/assets/icon-tile.png',
   navigation: 'column',
   session,
   signOutLabel: () => '退出',
   views: () => views,
   bar: () => html`
-    <span>环境 ${project}</span>
+    <span class="tag">环境 ${project}</span>
     <a href="/market/console/" target="_blank" rel="noreferrer">市场控制台 ↗</a>`,
   foot: () => html`<div>统一账号${isReadOnly ? ' · 只读' : ''}</div><div>${rightsText}</div>`,
   rewrite: (hash) => `#/${viewFromHash(hash)}`,

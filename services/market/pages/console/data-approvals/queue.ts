@@ -38,8 +38,9 @@ export function requestQueue<Row extends Decidable>(options: QueueOptions<Row>) 
   };
   return {
     load: found.load,
+    /** How many wait: null as long as nobody knows, none where the answer is a failure. */
     get pending() {
-      return pending();
+      return found.value || found.failed ? pending() : null;
     },
     draw: () =>
       card({

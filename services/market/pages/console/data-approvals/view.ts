@@ -13,7 +13,7 @@ import { requestQueue } from './queue.ts';
 export function dataApprovals(): View {
   const load = async () => {
     await Promise.all([forApps.load(), forUsers.load()]);
-    noteWaiting({ data: forApps.pending + forUsers.pending });
+    noteWaiting({ data: (forApps.pending ?? 0) + (forUsers.pending ?? 0) });
   };
   const forApps = requestQueue<AppKeyRequest>({
     title: '应用级数据授权',
@@ -45,14 +45,15 @@ export function dataApprovals(): View {
     enter: () => void load(),
     draw() {
       const [apps, users] = [forApps.pending, forUsers.pending];
-      const all = apps + users;
-      const line = `待审批 ${all} 条（应用级 ${apps} / 用户级 ${users}）· 通过前页内确认，驳回必须填原因`;
+      const all = apps === null || users === null ? null : apps + users;
+      const [allText, appText, userText] = [all, apps, users].map((count) => count ?? '…');
+      const line = `待审批 ${allText} 条（应用级 ${appText} / 用户级 ${userText}）· 通过前页内确认，驳回必须填原因`;
       return html`
         ${head('数据审批', line, load)}
         ${statTiles([
-          { label: '待审批合计', value: all, note: '应用级 + 用户级', waits: all > 0 },
-          { label: '应用级待审批', value: apps, note: '通过后签发应用 KEY' },
-          { label: '用户级待审批', value: users, note: '通过后写数据服务授权台账' },
+          { label: '待审批合计', value: allText, note: '应用级 + 用户级', waits: Boolean(all) },
+          { label: '应用级待审批', value: appText, note: '通过后签发应用 KEY' },
+          { label: '用户级待审批', value: userText, note: '通过后写数据服务授权台账' },
         ])}
         ${forApps.draw()} ${forUsers.draw()}`;
     },

@@ -3,6 +3,7 @@ import type { AdminAppDetail } from '#contracts/market-admin';
 import { dayAndTime, facts, fileSize, orDash } from '#kit';
 import { pill, statusPill, versionPill } from '../../../shared/pills.ts';
 import { readCatalog } from '../../catalog/catalog.ts';
+import { redrawDrawer } from '../../linked-drawer.ts';
 import { card, loaded } from '../../parts.ts';
 import { manifestText } from '../../reviews/texts.ts';
 import { ask } from '../../session.ts';
@@ -10,26 +11,27 @@ import { boundEnvironments } from './environments.ts';
 import { presentationForm } from './presentation.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
-interface Overview {
-  app: AdminAppDetail;
-  /** Null when the environment service could not be asked. */
-  environments: number | null;
-}
-
 /** What an app is, what it may do, and how the storefront shows it. */
 export function overviewTab(open: OpenApp): Tab {
   const { appId } = open;
   let presentation: HTMLElement | undefined;
-  const found = loaded<Overview>('加载概览…', async (signal) => {
-    const [detail, environments] = await Promise.all([
+  let environments = '…';
+  const countEnvironments = async (signal: AbortSignal) => {
+    const reply = await boundEnvironments(appId, signal);
+    if (signal.aborted) return;
+    environments = reply.ok ? `${reply.data.length} 个` : '—（环境台不可达）';
+    redrawDrawer();
+  };
+  const found = loaded<AdminAppDetail>('加载概览…', async (signal) => {
+    void countEnvironments(signal); // another service, which may take long
+    const [detail] = await Promise.all([
       ask<{ app: AdminAppDetail }>(`admin/apps/${encodeURIComponent(appId)}`, { signal }),
-      boundEnvironments(appId, signal),
       readCatalog(signal),
     ]);
     if (!detail.ok) return { ...detail, data: undefined };
     const { app } = detail.data;
     open.name = app.name || appId;
-    return { ...detail, data: { app, environments: environments.ok ? environments.data.length : null } };
+    return { ...detail, data: app };
   });
   const saved = async () => {
     await Promise.all([found.load(), open.changed()]);
@@ -37,7 +39,7 @@ export function overviewTab(open: OpenApp): Tab {
   return {
     load: found.load,
     draw: () =>
-      found.shown(({ app, environments }) => {
+      found.shown((app) => {
         presentation ??= presentationForm(app, saved);
         return html`
           ${summary(app, environments)} ${abilities(app)} ${technical(app)}
@@ -50,7 +52,7 @@ export function overviewTab(open: OpenApp): Tab {
   };
 }
 
-function summary(app: AdminAppDetail, environments: number | null): TemplateResult {
+function summary(app: AdminAppDetail, environments: string): TemplateResult {
   const { owner, latestVersion, latestStatus, publishedVersion, reviewPending, description } = app;
   return card({
     title: '应用概览',
@@ -64,7 +66,7 @@ function summary(app: AdminAppDetail, environments: number | null): TemplateResu
         ['已上架版本', publishedVersion ? `v${publishedVersion}` : '未上架'],
         ['状态', html`${statusPill(app.status)} ${reviewPending ? pill('review', '有新版本待审') : nothing}`],
         ['更新时间', dayAndTime(app.updatedAt)],
-        ['绑定环境', environments === null ? '—（环境台不可达）' : `${environments} 个`],
+        ['绑定环境', environments],
         ['累计下载', app.downloads ?? 0],
       ])}
       <p class="below">${description || '（无说明）'}</p>`,

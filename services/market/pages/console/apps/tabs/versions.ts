@@ -97,8 +97,7 @@ export function versionTab(app: OpenApp): Tab {
           title: '历史版本',
           hint: `${versions.length} 个版本 · ${pointers(release)}`,
           content: html`
-            <p class="below">${releaseSummary(status)}</p>
-            ${doing ? html`<p class="notice" role="status">${doing}</p>` : nothing}
+            <p class="below" role="status">${releaseSummary(status)}${doing ? html` · <b>${doing}</b>` : nothing}</p>
             ${table.element}
             <p class="hint">${NOTE}</p>`,
         });
