@@ -91,7 +91,7 @@ test('in the desktop window the user follows an update and restarts with a secon
   assert.equal(await about.getByText('Web 版不自动下载').count(), 0);
 
   await apply.click();
-  assert.equal(await apply.innerText(), '确认立即重启（10 秒内再点）');
+  await about.getByText('确认立即重启（10 秒内再点）').waitFor();
   await apply.click();
   await about.getByText('任务运行中，下次启动安装').waitFor();
   assert.equal(await apply.isDisabled(), true);

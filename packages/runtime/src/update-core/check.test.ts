@@ -70,7 +70,7 @@ test('the first feed that knows decides, and every failure has its name', async 
       '当前离线，无法检查更新（连接更新服务超时）',
     ],
     ['1.0.0', ['http://feed.example/'], 'http', '更新服务返回异常（HTTP）：不安全的更新源（只允许 https / 本机 http）'],
-    ['1.0.0', [], 'unknown', '检查更新失败'],
+    ['1.0.0', [], 'unknown', '检查更新失败：还没有配置更新源（config/update.json 的 feed）'],
     ['1.2', [], 'parse', '本地版本号不合法：1.2'],
   ];
   for (const [current, feeds, kind, message] of failures) {

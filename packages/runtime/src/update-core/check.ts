@@ -76,10 +76,12 @@ function judge(current: string, value: unknown): Verdict | Problem {
 
 const NETWORK_KINDS: UpdateErrorKind[] = ['dns', 'timeout', 'connect', 'tls'];
 
+const NO_FEED = '还没有配置更新源（config/update.json 的 feed）';
+
 /** One error for all attempts: "offline" only when the network failed every one of them. */
 function summarise(attempts: UpdateAttempt[]): Omit<CheckError, 'attempts'> {
   const [first] = attempts;
-  if (!first) return { kind: 'unknown', cause: 'unknown', message: describeUpdateError('unknown') };
+  if (!first) return { kind: 'unknown', cause: 'unknown', message: describeUpdateError('unknown', NO_FEED) };
   const cause = first.kind;
   if (attempts.every(({ kind }) => NETWORK_KINDS.includes(kind))) {
     const message = `${describeUpdateError('offline')}（${describeUpdateError(cause)}）`;
