@@ -136,7 +136,14 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   const review = { appId: 'pump-card', version: '0.0.1', decision: 'reject', comment };
   await market.send('POST', `${M}/review`, review, admin);
 
+  const folder = path.join(gateway.workspace, 'apps/card');
+  for (const file of ['', ...(fs.readdirSync(folder, { recursive: true }) as string[])]) {
+    fs.utimesSync(path.join(folder, file), 0, 0); // from before this start of the client
+  }
+
   const page = await openPage(t, address('apps.html'));
+  await says(page, '已隐藏 1 个应用');
+  await button(page, '显示').click();
   const card = page.getByRole('article');
   await card
     .getByTitle(comment)
@@ -170,6 +177,7 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   assert.equal(await detail.evaluate((element) => element === element.ownerDocument.activeElement), true);
 
   await gateway.send('POST', '/apps/card/adopt', { version: '0.0.2' });
+  await page.route('**/apps/updates', () => {}); // the list doesn't wait for a market that is slow
   await button(page, '刷新').click();
   await card.getByRole('button', { name: '提交发布申请' }).waitFor();
 
@@ -179,7 +187,7 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await dialog.getByText('不可恢复').first().waitFor();
   await dialog.getByRole('button', { name: '删除' }).click();
   await dialog.getByRole('alert').filter({ hasText: /\S/ }).waitFor();
-  assert.ok(fs.existsSync(path.join(gateway.workspace, 'apps/card')));
+  assert.ok(fs.existsSync(folder));
   await market.restart();
   await dialog.getByRole('button', { name: '删除' }).click();
   await says(page, '还没有已纳管的应用');

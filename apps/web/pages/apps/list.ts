@@ -6,7 +6,11 @@ import { type AppStatus, appNamed, changed, page } from './state.ts';
 /** The browser holds six connections to the gateway: what the user does meanwhile must not wait for the market. */
 const LANES = 4;
 
+/** With many apps and a market far away the answer may need half a minute. */
+const PATIENCE_MS = 1000;
+
 const newestList = latest();
+const newestUpdates = latest();
 /** Counts the questions after states; an answer to an earlier one never replaces that to a later one. */
 let asks = 0;
 const answered = new Map<string, number>();
@@ -75,9 +79,17 @@ export function forgetStatus(name: string): void {
   page.statuses.delete(name);
 }
 
-/** Which apps have another version in the market. The marks appear when the cards are drawn next. */
-export async function loadUpdates(): Promise<void> {
-  page.updates.clear();
-  const reply = await appUpdates();
-  if (reply.ok) page.updates = new Map(reply.data?.apps?.map((update) => [update.name, update]));
+/** Reads the list once its cards can come with their marks, or without them when the market takes its time. */
+export async function loadWithUpdates(load = loadApps): Promise<void> {
+  const updates = loadUpdates();
+  await Promise.race([updates, new Promise((next) => setTimeout(next, PATIENCE_MS))]);
+  await load();
+  void updates.then(changed);
+}
+
+/** Which apps have another version in the market. */
+async function loadUpdates(): Promise<void> {
+  const signal = newestUpdates();
+  const { ok, data } = await appUpdates(signal);
+  if (!signal.aborted) page.updates = new Map((ok && data?.apps?.map((update) => [update.name, update])) || []);
 }

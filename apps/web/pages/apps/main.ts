@@ -4,7 +4,7 @@ import { mount, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { findGateway } from '../data/gateway.ts';
 import { type Filter, isShown, show } from './filters.ts';
-import { keepUp, loadApps, loadUpdates } from './list.ts';
+import { keepUp, loadApps, loadWithUpdates } from './list.ts';
 import { accountLine, loadAccount, loadPublisher, loadSession } from './publish/session.ts';
 import { retrySession } from './publish/submission.ts';
 import { changed, onChange, page } from './state.ts';
@@ -38,12 +38,6 @@ async function start(): Promise<void> {
   $('reload').addEventListener('click', whileBusy(reload));
   setInterval(keepUp, PERIOD_MS);
   await Promise.all([loadPublisher(), loadTemplates(), loadWithUpdates()]);
-}
-
-/** The list waits, so that its cards come with their marks. */
-async function loadWithUpdates(): Promise<void> {
-  await loadUpdates();
-  await loadApps();
 }
 
 function reload(): Promise<unknown> {

@@ -3,7 +3,7 @@ import type { AppTemplate } from '#contracts/app-work';
 import { mount, twoDigits, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { appTemplates, createApp } from '../data/apps.ts';
-import { loadUpdates, loadWith } from './list.ts';
+import { loadWith, loadWithUpdates } from './list.ts';
 
 const templates = {
   all: undefined as AppTemplate[] | undefined,
@@ -60,8 +60,7 @@ async function createFromTemplate(key: string): Promise<void> {
     return tell((reply.status && reply.message) || usual, isTaken ? String(reply.body?.suggestion ?? '') : '', key);
   }
   nameField().value = '';
-  await loadUpdates();
-  await loadWith(reply.data?.name ?? name);
+  await loadWithUpdates(() => loadWith(reply.data?.name ?? name));
 }
 
 function tell(fault: string, suggestion = '', tried = ''): void {

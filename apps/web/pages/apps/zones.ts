@@ -3,6 +3,7 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { AppListItem } from '#contracts/apps';
 import { pageState } from '#kit';
 import { appCard } from './card.ts';
+import { show } from './filters.ts';
 import { loadApps } from './list.ts';
 import { previewPanel } from './preview.ts';
 import { page } from './state.ts';
@@ -22,7 +23,7 @@ export function zones(): TemplateResult {
           <span class="tag">${countOf(assets)}</span>
           <span class="hint">版本已冻结，可提交发布申请</span>
         </header>
-        ${cards(assets, NO_ASSETS)}
+        ${cards(assets, NO_ASSETS, ({ adopted }) => adopted !== null)}
       </section>
       <details>
         <summary>
@@ -30,7 +31,7 @@ export function zones(): TemplateResult {
           <span class="tag">${countOf(drafts)}</span>
           <span class="hint">未纳管，不能提交发布</span>
         </summary>
-        ${cards(drafts, NO_DRAFTS)}
+        ${cards(drafts, NO_DRAFTS, ({ adopted }) => adopted === null)}
       </details>
     </div>
     ${previewPanel()}
@@ -39,12 +40,25 @@ export function zones(): TemplateResult {
 
 const countOf = (apps: AppListItem[]) => (page.loaded ? `${apps.length} 个` : '—');
 
-function cards(apps: AppListItem[], none: string): TemplateResult {
+function cards(apps: AppListItem[], none: string, belongs: (app: AppListItem) => boolean): TemplateResult {
   if (!page.loaded) {
     return page.fault
       ? pageState({ state: 'failed', text: page.fault, act: loadApps })
       : pageState({ state: 'loading' });
   }
-  if (!apps.length) return html`<p class="empty">${none}</p>`;
-  return html`<div class="app-cards">${repeat(apps, ({ name }) => name, appCard)}</div>`;
+  if (apps.length) return html`<div class="app-cards">${repeat(apps, ({ name }) => name, appCard)}</div>`;
+  const hidden = page.all.filter(belongs).length;
+  if (!hidden) return html`<p class="empty">${none}</p>`;
+  return pageState({
+    state: 'empty',
+    text: `已隐藏 ${hidden} 个应用`,
+    more: '客户端这次启动前改动的应用和模板示例，平时不显示。',
+    action: '显示',
+    act: showAll,
+  });
+}
+
+function showAll(): void {
+  for (const filter of ['examples', 'history'] as const) show(filter, true);
+  void loadApps();
 }

@@ -15,8 +15,8 @@ export function loadApps(signal?: AbortSignal): Promise<Reply<AppList>> {
 }
 
 /** Of which apps the market has another version than this client. */
-export function appUpdates(): Promise<Reply<UpdateCheck>> {
-  return askGateway('/apps/updates', { timeoutMs: STATUS_MS });
+export function appUpdates(signal?: AbortSignal): Promise<Reply<UpdateCheck>> {
+  return askGateway('/apps/updates', { timeoutMs: STATUS_MS, signal });
 }
 
 export function appTemplates(): Promise<Reply<{ templates: AppTemplate[] }>> {
