@@ -108,6 +108,7 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
     env,
   });
   const exited = new Promise<number | null>((resolve) => child.on('exit', resolve));
+  let killed = false;
   const output: string[] = [];
   const waiting = new Set<(line: string) => void>();
   for (const stream of [child.stdout, child.stderr]) {
@@ -136,7 +137,8 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
         void exited.then(() => reject(new Error(`${path.basename(script)} ended:\n${output.join('\n')}`)));
       }),
     async kill() {
-      killTree(child);
+      if (!killed) killTree(child); // once: later its number may be that of somebody else's program
+      killed = true;
       await exited;
     },
     async stop() {
