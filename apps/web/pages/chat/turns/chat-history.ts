@@ -27,7 +27,7 @@ import { CUT_OFF, offerRetry } from './run-outcome.ts';
 import { announce } from './session.ts';
 
 const CACHED_QUESTIONS = 20;
-const ROWS_AT_ONCE = 10;
+const SLICE_MS = 8;
 
 /** Makes a session current and draws what was said in it. */
 export async function switchSession(id: string): Promise<void> {
@@ -100,10 +100,12 @@ async function renderHistory(id: string): Promise<SessionReplay['source']> {
 
 /** The newest messages stand at once. The older ones are put above them bit by bit, so that a long session opens fast. */
 async function drawRows(rows: HistoryRow[], count: number): Promise<void> {
-  for (let end = count; end > 0; end -= ROWS_AT_ONCE) {
-    const start = Math.max(0, end - ROWS_AT_ONCE);
-    $('msgs')?.prepend(...rows.slice(start, end).map((_, index) => bubbleOf(rows, start + index)));
-    if (end === count) scrollToEnd();
+  for (let start = count; start > 0; ) {
+    const bubbles: HTMLElement[] = [];
+    const slice = performance.now() + SLICE_MS;
+    while (start > 0 && performance.now() < slice) bubbles.unshift(bubbleOf(rows, --start));
+    $('msgs')?.prepend(...bubbles);
+    if (start + bubbles.length === count) scrollToEnd();
     else followEnd();
     await new Promise((resolve) => setTimeout(resolve));
   }
