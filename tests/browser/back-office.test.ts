@@ -93,6 +93,7 @@ test('nobody is sent round in circles: who may not list environments is told so,
   await cookie('qz_env_admin', 'token' in pass ? pass.token : '', '/env/');
   await page.goto(`${market.url}/env/admin/`);
   await says(page, '登录有环境权限的统一账号后，这里才有环境清单。');
+  assert.equal(await page.locator('.stat-tiles').getByText('0', { exact: true }).count(), 0, 'nobody has counted them');
 
   await cookie('qz_user', token, '/');
   await button(page, '刷新').click();

@@ -15,7 +15,8 @@ export interface Environments {
 /** All environments of the project, and what can be done with each. */
 export function environments(redraw: () => void): Environments {
   const filter = { text: '', type: '', status: '', owner: '' };
-  let summary: Partial<MyEnvsView['summary']> = {};
+  /** Null until it came. */
+  let summary: Partial<MyEnvsView['summary']> | null = null;
   let mustSignIn = false;
 
   const table: DataTable<MyEnvRow> = dataTable<MyEnvRow>({
@@ -27,7 +28,7 @@ export function environments(redraw: () => void): Environments {
       mustSignIn = reply.status === 401;
       if (reply.ok) {
         noteSeen();
-        summary = reply.data.summary;
+        summary = reply.data.summary ?? {};
       }
       redraw();
       return reply.ok ? reply.data.rows : `读取失败：${whyNot(reply)}`;
@@ -160,12 +161,14 @@ const none = () =>
     more: '若开发者刚提交申请，通过后环境才会出现在这里。',
   });
 
-function figures({ total = 0, running = 0, byType = {}, unowned = 0 }: Partial<MyEnvsView['summary']>): TemplateResult {
+function figures(summary: Partial<MyEnvsView['summary']> | null): TemplateResult {
+  const { total = 0, running = 0, byType = {}, unowned = 0 } = summary ?? {};
+  const tile = (label: string, value: unknown) => ({ label, value: summary ? value : '—' });
   return statTiles([
-    { label: '环境总数', value: total },
-    { label: '运行中', value: running },
-    ...(['prod', 'staging', 'test'] as const).map((type) => ({ label: type, value: byType[type] ?? 0 })),
-    { label: '未分类 / 未归属', value: `${byType.unclassified ?? 0} / ${unowned}` },
+    tile('环境总数', total),
+    tile('运行中', running),
+    ...(['prod', 'staging', 'test'] as const).map((type) => tile(type, byType[type] ?? 0)),
+    tile('未分类 / 未归属', `${byType.unclassified ?? 0} / ${unowned}`),
   ]);
 }
 

@@ -135,7 +135,7 @@ export function requests(redraw: () => void, made: () => Promise<void>): Request
           </div>
           <button type="button" @click=${whileBusy(table.load)}>刷新</button>
         </header>
-        ${statTiles(SUMMED.map((one) => ({ label: ENV_REQUEST_STATUS_LABEL[one], value: counts[one] ?? 0 })))}
+        ${statTiles(SUMMED.map((one) => ({ label: ENV_REQUEST_STATUS_LABEL[one], value: counts.total === undefined ? '—' : (counts[one] ?? 0) })))}
         <div class="row"><h2>申请单</h2><span class="hint">${sum(counts)}</span></div>
         ${table.element}`,
     },
