@@ -65,6 +65,7 @@ test('a developer registers, signs in, publishes an app and asks for more', asyn
   await row.getByText(/^\d\.\d KB$/).waitFor();
   const [{ updatedAt }] = (await market.get(`${API}/admin/apps`, admin)).body.apps;
   await row.getByText(new Date(updatedAt).toLocaleString('sv', { timeZone: 'Asia/Shanghai' }).slice(0, 16)).waitFor();
+  await page.context().clearCookies({ name: 'qz_dev' }); // the account's session lasts longer
   await row.getByRole('button', { name: '提交审核' }).dblclick();
   await row.getByText('等待审核').waitFor();
   assert.equal(await row.getByRole('button', { name: '提交审核' }).count(), 0);

@@ -1,6 +1,6 @@
 import type { AppSummary, ReviewRecord, VersionStatus } from '#contracts/market-apps';
 import type { DevApply, PublicDev } from '#contracts/market-people';
-import { request } from '#kit';
+import { type Reply, request } from '#kit';
 
 const API = '/market/api/v1';
 
@@ -36,6 +36,14 @@ export const enterAsDeveloper = () => request(`${API}/dev/sso`, { body: {} });
 export const leave = () => request(`${API}/dev/logout`, { method: 'POST' });
 export const loadApp = (appId: string) => request(`${API}/apps/${encodeURIComponent(appId)}`);
 export const submitVersion = (appId: string, version: string) =>
-  request(`${API}/submissions`, { body: { appId, version } });
+  asDeveloper(() => request(`${API}/submissions`, { body: { appId, version } }));
 export const applyForApps = (wantApps: number | null, reason: string) =>
-  request(`${API}/dev/apply`, { body: { wantApps, reason } });
+  asDeveloper(() => request(`${API}/dev/apply`, { body: { wantApps, reason } }));
+
+/** Asks once more where the developer's session has ended and the account's, which makes another one, has not. */
+export async function asDeveloper<T>(ask: () => Promise<Reply<T>>): Promise<Reply<T>> {
+  const reply = await ask();
+  if (reply.status !== 401) return reply;
+  if ((await enterAsDeveloper()).ok) return ask();
+  return { ...reply, message: '登录已过期，请在新标签页重新登录，再回到这里重试' };
+}
