@@ -116,8 +116,17 @@ test('an answer stays with its conversation, however slow it is', async (t) => {
   assert.deepEqual(await said(page), ['慢慢来', '你说：慢慢来']);
   assert.equal(await page.getByLabel('问题').inputValue(), '下一个问题');
   assert.equal((await web.get('/web/sessions')).body.data.sessions.length, 2);
+
+  const later = Promise.withResolvers<void>();
+  web.model.next.push({ after: later.promise });
+  await ask(page, '再慢一点');
+  await page.getByText('思考中…').waitFor();
+  await page.reload(); // as after a look at another page of the client
+  await page.getByText('思考中…').waitFor();
+  later.resolve();
+  await page.getByText('你说：再慢一点').waitFor();
   await web.kill();
-  await button(page, '发送').click();
+  await ask(page, '还在吗');
   await page.getByText('这一条没成功：连不上服务，检查网络或稍后再试。').waitFor();
 });
 

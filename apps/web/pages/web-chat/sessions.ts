@@ -1,3 +1,4 @@
+import type { WebChatMessage } from '#contracts/web-chat';
 import { latest } from '#kit';
 import {
   beginWebChat,
@@ -12,6 +13,9 @@ import { change, hint, newestPlace, state } from './state.ts';
 
 const newestList = latest();
 const ARMED_MS = 5000;
+/** How long a model may think, and how often the page looks for an answer that it didn't ask for itself. */
+const ANSWER_MS = 120_000;
+const LOOK_MS = 2000;
 let disarm: ReturnType<typeof setTimeout> | undefined;
 
 export async function loadSessions(): Promise<void> {
@@ -31,19 +35,41 @@ export async function openSession(id: string): Promise<void> {
     hint(webChatFault(reply, '打开会话失败'), true);
     return loadSessions();
   }
-  const messages = reply.data.messages.map((message) => ({ ...message, failed: message.status === 'failed' }));
+  change({ currentId: reply.data.id, listOpen: false });
+  showMessages(reply.data.messages);
+  focusQuestion();
+  if (isAwaited(reply.data.messages)) void awaitAnswer(id, reply.data.messages, signal);
+}
+
+function showMessages(stored: WebChatMessage[]): void {
+  const messages = stored.map((message) => ({ ...message, failed: message.status === 'failed' }));
   change({
-    currentId: reply.data.id,
     context: messages.filter(({ failed }) => !failed).map(({ role, text }) => ({ role, content: text })),
     bubbles: messages.map(({ role, text, failed, error }) => ({
       ...{ role, failed },
       text: failed ? text || error || '（没有拿到回复）' : text,
     })),
-    listOpen: false,
   });
-  hint();
+  hint(isAwaited(stored) ? '思考中…' : '');
   scrollToEnd();
-  focusQuestion();
+}
+
+/** A question that was asked before the page was left. The server still waits for its answer, and keeps it. */
+function isAwaited(messages: WebChatMessage[]): boolean {
+  const last = messages.at(-1);
+  return last?.role === 'user' && Date.now() - last.at < ANSWER_MS;
+}
+
+async function awaitAnswer(id: string, messages: WebChatMessage[], signal: AbortSignal): Promise<void> {
+  let known = messages;
+  while (isAwaited(known)) {
+    await new Promise((next) => setTimeout(next, LOOK_MS));
+    if (signal.aborted) return;
+    known = (await webChatSession(id, signal)).data?.messages ?? known;
+    if (signal.aborted) return;
+  }
+  showMessages(known);
+  await loadSessions();
 }
 
 export async function newSession(): Promise<void> {
