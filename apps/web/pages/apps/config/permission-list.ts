@@ -51,13 +51,14 @@ function groupsOf(rows: PermissionRow[]): PermissionRow[][] {
 function group(rows: PermissionRow[], status: DataKeyStatus, manifest: AppManifest | null): TemplateResult {
   const { system, deviceType } = rows[0]!;
   return html`<div class="permissions">
-    <h4>${withCode(system, systemName(system))} · ${withCode(deviceType, deviceTypeName(deviceType))}
+    <h4>${inOneLine(system, systemName(system))} · ${inOneLine(deviceTypeName(deviceType), deviceType)}
       <span class="hint">${rows.length} 项</span></h4>
     ${rows.map((row) => permission(row, status, manifest))}
   </div>`;
 }
 
-const withCode = (code: string, name: string) => (name === code || code === '*' ? name : `${name} ${code}`);
+/** A name and its code, unless one of them says it all. */
+const inOneLine = (...texts: [string, string]) => [...new Set(texts)].filter((text) => text !== '*').join(' ');
 
 function permission(row: PermissionRow, status: DataKeyStatus, manifest: AppManifest | null): TemplateResult {
   const { domain, access, lines, stations } = row;
