@@ -85,8 +85,15 @@ test('a version goes back with a comment, and nobody decides about one that wait
   assert.equal((await stored('1.1.0'))?.reviews?.at(-1)?.comment, '请补上车站');
 
   await page.getByPlaceholder(/^搜索应用/).fill('');
-  await page.getByRole('button', { name: /v1\.0\.0/ }).click();
+  await page.getByRole('button', { name: /v1\.2\.0/ }).waitFor();
+  await page.getByRole('button', { name: /v1\.0\.0/ }).focus();
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await button(page, '通过并发布').waitFor();
+  await page.keyboard.press('Tab');
+  assert.ok(
+    await button(page, '重跑探测').evaluate((one) => one.matches(':focus')),
+    'the rest of the queue is in the way',
+  );
   await review('reject', { comment: '重复' });
   await button(page, '通过并发布').click();
   await button(page.getByRole('dialog'), '通过并发布').click();

@@ -29,6 +29,9 @@ export function reviewQueue(redraw: () => void) {
   };
   return (rows: readonly ReviewQueueRow[], open: string, select: (row: ReviewQueueRow) => void): TemplateResult => {
     const shown = rows.filter(isShown);
+    const reached = shown.find((row) => nameOf(row) === open) ?? shown[0];
+    const line = (row: ReviewQueueRow) =>
+      entry(row, { isOpen: nameOf(row) === open, isReached: row === reached, select });
     return html`
       <div class="queue-tools">
         <input type="search" placeholder="搜索应用 / appId / 开发者" aria-label="搜索应用 / appId / 开发者" autocomplete="off"
@@ -46,8 +49,18 @@ export function reviewQueue(redraw: () => void) {
           rows.map(({ owner }) => owner?.name),
         )}
       </div>
-      ${shown.length ? html`<ul class="queue">${repeat(shown, nameOf, (row) => entry(row, nameOf(row) === open, select))}</ul>` : none(rows)}`;
+      ${shown.length ? html`<ul class="queue" @keydown=${move}>${repeat(shown, nameOf, line)}</ul>` : none(rows)}`;
   };
+}
+
+/** Arrow keys lead through the queue, so that what is reviewed is one Tab away from it, however long it is. */
+function move(event: KeyboardEvent): void {
+  const all = [...(event.currentTarget as HTMLElement).querySelectorAll('button')];
+  const now = all.findIndex((one) => one.matches(':focus'));
+  const next = { ArrowDown: (now + 1) % all.length, ArrowUp: now - 1, Home: 0, End: -1 }[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  all.at(next)?.focus();
 }
 
 function none(rows: readonly ReviewQueueRow[]): TemplateResult {
@@ -62,9 +75,16 @@ const waits = ({ ageHours }: ReviewQueueRow) => `停留 ${hoursText(ageHours)}`;
 const wordsOf = (row: ReviewQueueRow) =>
   [row.appId, row.name, `v${row.version}`, placeOf(row), submitted(row), waits(row)].join(' ');
 
-const entry = (row: ReviewQueueRow, isOpen: boolean, select: (row: ReviewQueueRow) => void) => html`
+interface Entry {
+  isOpen: boolean;
+  /** Where Tab enters the queue. */
+  isReached: boolean;
+  select: (row: ReviewQueueRow) => void;
+}
+
+const entry = (row: ReviewQueueRow, { isOpen, isReached, select }: Entry) => html`
   <li>
-    <button type="button" aria-pressed=${isOpen} @click=${() => select(row)}>
+    <button type="button" aria-pressed=${isOpen} tabindex=${isReached ? 0 : -1} @click=${() => select(row)}>
       <span><b>${row.name || row.appId}</b> v${row.version}</span>
       <span class="hint">${placeOf(row)}</span>
       <span class="hint">${submitted(row)} ${statusTag(row.ageHours >= LONG_HOURS ? 'bad' : 'warn', waits(row))}</span>

@@ -43,9 +43,11 @@ export function reviews(): View {
     const name = nameOf(row);
     if (panel && open === name) return;
     open = name;
-    panel = reviewPanel(row, () => {
-      if (open === name) leave(); // else somebody looks at another one by now
-      void found.load();
+    panel = reviewPanel(row, async () => {
+      const isOpen = open === name; // else somebody looks at another one by now
+      if (isOpen) leave();
+      await found.load();
+      if (isOpen) requestAnimationFrame(toNext);
     });
     page.redraw();
   };
@@ -89,6 +91,11 @@ export function reviews(): View {
           })}`,
       )}`,
   };
+}
+
+/** Whoever reviews one after another is where the next one is chosen, unless they went elsewhere meanwhile. */
+function toNext(): void {
+  if (document.activeElement === document.body) document.querySelector<HTMLElement>('.queue [tabindex="0"]')?.focus();
 }
 
 const placeholder = (waiting: number): TemplateResult =>

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit';
-import type { PublicUser } from '#contracts/market-people';
+import type { PersonStatus, PublicUser } from '#contracts/market-people';
 import { dataTable, dayAndTime, pageState, type View } from '#kit';
 import { requestedDevPill, rolePill, servicesInline } from '../../shared/pills.ts';
 import { known, noteWaiting } from '../known.ts';
@@ -8,6 +8,9 @@ import { appChips } from '../people/apps.ts';
 import { decisionButtons, personStatusPill } from '../people/decisions.ts';
 import { openUser } from './drawer.ts';
 import { readUsers } from './records.ts';
+
+/** Sorted by state, whoever waits for a decision comes first. */
+const ORDER: readonly PersonStatus[] = ['pending', 'active', 'disabled', 'rejected'];
 
 /** Everybody's account: who may sign in, where they may work and which apps they may use. */
 export function users(): View {
@@ -43,7 +46,7 @@ export function users(): View {
         class: 'slim',
         cell: (user) => html`${rolePill(user.role, user.builtin)} ${requestedDevPill(user)}`,
       },
-      { title: '状态', value: ({ status }) => status, cell: ({ status }) => personStatusPill(status) },
+      { title: '状态', value: ({ status }) => ORDER.indexOf(status), cell: ({ status }) => personStatusPill(status) },
       { title: '审批结果', class: 'slim', cell: approvalProgress },
       { title: '服务权限', class: 'slim', cell: ({ services }) => servicesInline(services) },
       {
