@@ -60,7 +60,7 @@ export function openReview(appId: string, version: string): Promise<boolean> {
         ${desk.checks && awaiting(desk.checks).length ? confirmationCard(confirmation, change) : nothing}
         ${commentBox(desk)}`,
       foot: () => html`
-        <p class="grow message" role="status">${desk.message}</p>
+        <p class="grow ${desk.sending ? 'hint' : 'fault'}" role="status">${desk.message}</p>
         <button type="button" @click=${() => shown.close()}>关闭</button>
         <button type="button" class="danger" ?disabled=${!desk.checks} aria-busy=${desk.sending === 'reject'}
           @click=${sendBack}>驳回退回开发版</button>

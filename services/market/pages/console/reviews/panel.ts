@@ -90,7 +90,7 @@ function decision(row: ReviewQueueRow, desk: Desk): TemplateResult {
           @input=${type}></textarea>
       </label>
       <p class="row links">
-        <span class="grow message" role="status">${desk.message}</span>
+        <span class="grow ${desk.sending ? 'hint' : 'fault'}" role="status">${desk.message}</span>
         <button type="button" class="danger" aria-busy=${desk.sending === 'reject'} @click=${sendBack}>驳回退回开发版</button>
         <button type="button" class="primary" aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>
       </p>`,
