@@ -84,4 +84,10 @@ test('an app gets a key of its own through the market', async (t) => {
   await asset.getByText('生效').waitFor();
   assert.equal(await asset.count(), 1);
   await asset.getByText(/^\d{4}-\d\d-\d\d 到期$/).waitFor();
+
+  await gateway.send('POST', '/apps/pump-card/data-key/refresh', {}); // puts the key's id into the manifest
+  for (let count = 1; count <= 10; count++) writeApp(gateway, `newer-${count}`, { 'index.html': 'x' });
+  await page.goto(address('mydata.html'));
+  await page.getByText('应用较多，只查看了 11 个中的 10 个。').waitFor();
+  await asset.getByText('生效').waitFor();
 });

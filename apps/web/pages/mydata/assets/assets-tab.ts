@@ -3,6 +3,7 @@ import { repeat } from 'lit/directives/repeat.js';
 import { facts, pageState, statusTag } from '#kit';
 import { redrawParts } from '../../client/index.ts';
 import { toCatalog, toForm } from '../links.ts';
+import { MOST_APPS } from '../loading/refresh.ts';
 import { requestLogin } from '../navigation.ts';
 import type { AssetRow } from '../records.ts';
 import { appWarnings, state } from '../state.ts';
@@ -15,10 +16,12 @@ const ASSET_GROUP_PREVIEW = 3;
 export function assetsTab(): TemplateResult {
   const rows = [...[...state.appData.values()].flatMap(({ assets }) => assets), ...userAssets(state.userRequests)];
   const count = rows.length ? `共 ${rows.length} 项` : '暂无授权';
+  const { length } = state.apps;
+  const isPart = length > MOST_APPS;
   return html`
     <p class="row above">
       <b role="status">${state.loadingAssets ? '正在读取…' : count}</b>
-      <span class="hint">来源：你本人的数据授权 + 应用数据 KEY；「最近调用」来自调用审计。</span>
+      <span class="hint">来源：你本人的数据授权 + 应用数据 KEY；「最近调用」来自调用审计。${isPart ? `应用较多，只查看了 ${length} 个中的 ${MOST_APPS} 个。` : ''}</span>
     </p>
     ${warningStrip()}
     ${

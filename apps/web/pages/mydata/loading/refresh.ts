@@ -16,7 +16,7 @@ const ACCOUNT_MS = 15_000;
 const KEY_MS = 8000;
 const USAGE_MS = 6000;
 /** Each app costs a question to the market. */
-const MOST_APPS = 10;
+export const MOST_APPS = 10;
 const AT_ONCE = 3;
 
 const newestRequests = latest();
@@ -84,9 +84,13 @@ export async function loadUserRequests(): Promise<void> {
   else state.userError = `数据申请服务暂时不可用（HTTP ${status}）；这不代表没有授权。`;
 }
 
-/** The apps changed last, a few at a time. What was known of an app stays until its answer is there. */
+/**
+ * Those with a key of their own first, then the ones changed last, a few at a time. What was known of an app stays until
+ * its answer is there.
+ */
 async function loadAppDataKeys(): Promise<void> {
-  const apps = state.apps.slice(0, MOST_APPS);
+  const isBare = ({ dataKeySource }: AppListItem) => Number(dataKeySource !== 'app');
+  const apps = state.apps.toSorted((a, b) => isBare(a) - isBare(b)).slice(0, MOST_APPS);
   for (const name of state.appData.keys()) {
     if (!apps.some((app) => app.name === name)) state.appData.delete(name);
   }
