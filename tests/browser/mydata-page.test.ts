@@ -90,4 +90,8 @@ test('an app gets a key of its own through the market', async (t) => {
   await page.goto(address('mydata.html'));
   await page.getByText('应用较多，只查看了 11 个中的 10 个。').waitFor();
   await asset.getByText('生效').waitFor();
+
+  await market.kill();
+  await page.reload(); // what nobody can confirm is not missing
+  await page.getByText('暂时读不到授权状态').waitFor();
 });

@@ -15,7 +15,7 @@ const ASSET_GROUP_PREVIEW = 3;
 
 export function assetsTab(): TemplateResult {
   const rows = [...[...state.appData.values()].flatMap(({ assets }) => assets), ...userAssets(state.userRequests)];
-  const count = rows.length ? `共 ${rows.length} 项` : '暂无授权';
+  const count = rows.length ? `共 ${rows.length} 项` : isUnconfirmed() ? '暂时无法确认' : '暂无授权';
   const { length } = state.apps;
   const isPart = length > MOST_APPS;
   return html`
@@ -32,6 +32,9 @@ export function assetsTab(): TemplateResult {
     <p class="row below">${toCatalog()}${toForm()}</p>
   `;
 }
+
+/** Whoever finds nothing here would otherwise ask for data that they have. */
+const isUnconfirmed = () => appWarnings().length > 0 || state.userError !== '';
 
 function warningStrip(): TemplateResult | typeof nothing {
   const texts = appWarnings().map(({ message }) => message);
@@ -95,6 +98,10 @@ function insteadOfAssets(): TemplateResult {
     const more =
       '本机网关不可达，因此无法确认你有哪些数据授权（这不代表没有授权）。请确认客户端本机服务已启动后点「刷新」。';
     return html`${pageState({ state: 'failed', text: '暂时读不到授权状态', more })}<p class="actions">${signIn}${toForm()}</p>`;
+  }
+  if (isUnconfirmed()) {
+    const more = '你本人或应用的数据授权还没有确认，这不代表没有授权。请稍后点「刷新」。';
+    return pageState({ state: 'failed', text: '暂时读不到授权状态', more });
   }
   const more = '你本人或应用还没有通过的数据范围。去「申请」勾选数据资产并提交，管理员批准后这里就会出现。';
   return html`${pageState({ state: 'empty', text: '还没有可用的数据授权', more })}<p class="actions">${toForm()}${toCatalog()}</p>`;
