@@ -58,7 +58,8 @@ async function remove(app: AppListItem, say: Form<[]>['say']): Promise<string> {
     say(isOffMarket ? '市场记录已删除，正在清理本地文件…' : '市场里已经没有这条记录，正在清理本地文件…');
   }
   const reply = await deleteApp(app.name, app.adopted !== null);
-  if (!reply.ok) {
+  const isGone = reply.body?.reason === 'app_not_found'; // another window was faster
+  if (!reply.ok && !isGone) {
     const fault = deleteFailureText(reply);
     return isOffMarket ? `市场记录已删除，但本地文件没删掉：${fault}（可再点一次「删除」重试）` : fault;
   }

@@ -27,6 +27,7 @@ export async function loadApps(): Promise<void> {
     const { workspace, apps } = reply.data;
     const found = sift(reply.data, { examples: isShown('examples'), history: isShown('history') });
     Object.assign(page, { workspace, all: apps, ...found, loaded: true });
+    if (page.current && !appNamed(page.current.name)) page.current = undefined; // deleted in another window
     void refreshStatuses();
   }
   changed();
