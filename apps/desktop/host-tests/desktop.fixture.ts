@@ -19,6 +19,13 @@ export interface Desktop {
   start(...args: string[]): ReturnType<typeof startProgram>;
   /** The page in its window. */
   page(): Promise<Page>;
+  /**
+   * Runs a script in the page with nobody else looking on. `page` stops every new window until it has seen it, and the
+   * page that opened it stands still when the program closes that window meanwhile.
+   */
+  run(script: string): Promise<unknown>;
+  /** How many windows and tabs there are. */
+  windows(): Promise<number>;
   /** How the program called the system's own programs, as `zenity` and `xdg-open`. */
   calls(): { name: string; args: string[] }[];
 }
@@ -57,6 +64,11 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
     DAVUDOV_WEB_PORT: String(pagesPort),
     ...env,
   };
+  const pages = async () => {
+    const reply = await fetch(`http://127.0.0.1:${browserPort}/json/list`);
+    const targets = (await reply.json()) as { type: string; url: string; webSocketDebuggerUrl: string }[];
+    return targets.filter(({ type }) => type === 'page');
+  };
   return {
     folder,
     userData,
@@ -84,6 +96,20 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
           .find((page) => page.url().startsWith('http')),
       );
     },
+    async run(script) {
+      const shown = await until('the page', async () =>
+        (await pages().catch(() => [])).find(({ url }) => url.startsWith(`http://127.0.0.1:${pagesPort}/`)),
+      );
+      const line = new WebSocket(shown.webSocketDebuggerUrl);
+      await new Promise((resolve) => line.addEventListener('open', resolve));
+      const answer = new Promise<MessageEvent>((resolve) => line.addEventListener('message', resolve, { once: true }));
+      const params = { expression: script, userGesture: true, awaitPromise: true, returnByValue: true };
+      line.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
+      const { result } = JSON.parse((await answer).data);
+      line.close();
+      return result.result.value;
+    },
+    windows: async () => (await pages()).length,
     calls: () => readLines(path.join(folder, 'calls.jsonl')),
   };
 }

@@ -130,16 +130,6 @@ test('pages reach the desk through their window, and only from its top', async (
   assert.equal((await call((_: unknown) => davudovShell.update.status(), 0)).packaged, false);
 
   assert.equal(await call((url) => davudovShell.openExternal(url), 'file:///etc/passwd'), '只允许 http(s) 链接');
-  await call((url) => davudovShell.openExternal(url), 'https://example.com/a b');
-  await page.evaluate("open('https://example.com/new'); open('mailto:li@example.org')");
-  await page.evaluate(`document.body.insertAdjacentHTML('beforeend', '<a href="https://example.com/tab">tab</a>')`);
-  await page.getByText('tab', { exact: true }).dispatchEvent('click', { ctrlKey: true });
-  const opened = () => desktop.calls().flatMap(({ name, args }) => (name === 'xdg-open' ? args : []));
-  await until('every link', () => opened().length === 3);
-  const links = ['https://example.com/a%20b', 'https://example.com/new', 'https://example.com/tab'];
-  assert.deepEqual(opened().sort(), links);
-  await until('one window', () => page.context().pages().length === 1);
-
   for (const origin of [desktop.gateway, desktop.pages.replace('127.0.0.1', 'localhost')]) {
     const name = new URL(origin).host;
     await page.evaluate(
@@ -150,4 +140,19 @@ test('pages reach the desk through their window, and only from its top', async (
     assert.equal(await frame.evaluate('typeof davudovShell + typeof tarnelloHost'), 'undefinedundefined', name);
     await assert.rejects(frame.evaluate('top.davudovShell'), /cross-origin/);
   }
+});
+
+test('links of the page open in the system’s browser, and nothing else does', async (t) => {
+  const desktop = await desktopOf(t);
+  desktop.start();
+  await until('the frame page', () => desktop.run('Boolean(window.davudovShell && document.body)'));
+  await desktop.run("davudovShell.openExternal('https://example.com/a b')");
+  await desktop.run("open('https://example.com/new'); open('mailto:li@example.org'); 0");
+  await desktop.run(`document.body.insertAdjacentHTML('beforeend', '<a id="tab" href="https://example.com/tab">tab</a>');
+    document.getElementById('tab').dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true }))`);
+  const opened = () => desktop.calls().flatMap(({ name, args }) => (name === 'xdg-open' ? args : []));
+  await until('every link', () => opened().length === 3);
+  const links = ['https://example.com/a%20b', 'https://example.com/new', 'https://example.com/tab'];
+  assert.deepEqual(opened().sort(), links);
+  await until('one window', async () => (await desktop.windows()) === 1);
 });
