@@ -99,6 +99,7 @@ export const STATUSES: Record<string, number> = {
   version_not_allowed: 403,
   version_not_found: 404,
   version_not_published: 409,
+  version_record_damaged: 500,
   web_artifact: 409,
   writes_disabled: 503,
 };

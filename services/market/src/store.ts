@@ -15,13 +15,14 @@ import {
   sigPath,
   storedArtifactPath,
 } from './store/places.ts';
-import { changeRecord, readMeta, writeRecord } from './store/records.ts';
+import { changeRecord, damagedVersions, readMeta, writeRecord } from './store/records.ts';
 
 export { isValidAppId, isValidVersion } from '#contracts/manifest';
 export {
   artifactFileName,
   artifactPath,
   compareVersion,
+  damagedVersions,
   getApp,
   incomingFolder,
   listApps,

@@ -14,11 +14,14 @@ export async function readMeta(root: string, appId: string, version: string): Pr
 
 /** The records of an app that can be read, in no order. */
 export function readRecords(root: string, appId: string): VersionMeta[] {
-  const folder = appFolder(root, appId);
-  return namesIn(folder)
-    .filter((name) => name.endsWith('.json') && isPlace(appId, path.basename(name, '.json')))
-    .map((name) => recordAt(path.join(folder, name)))
+  return versionsIn(root, appId)
+    .map((version) => recordAt(metaPath(root, appId, version)))
     .filter((meta) => meta !== null);
+}
+
+/** The versions whose records are there and can't be read. */
+export function damagedVersions(root: string, appId: string): string[] {
+  return versionsIn(root, appId).filter((version) => !recordAt(metaPath(root, appId, version)));
 }
 
 /** Reading and writing are one step here: nobody else's change falls between them. */
@@ -67,6 +70,13 @@ function textAt(file: string): string {
   } catch {
     return '';
   }
+}
+
+function versionsIn(root: string, appId: string): string[] {
+  return namesIn(appFolder(root, appId))
+    .filter((name) => name.endsWith('.json'))
+    .map((name) => path.basename(name, '.json'))
+    .filter((version) => isPlace(appId, version));
 }
 
 function namesIn(folder: string): string[] {

@@ -14,7 +14,7 @@ import {
   readMeta,
   serializeMetaWrite,
 } from '../store.ts';
-import { versionLockState } from './versions.ts';
+import { requireRecords, versionLockState } from './versions.ts';
 
 /** Removes a version that nobody has submitted yet. */
 export async function removeVersion(dataRoot: string, appId: string, version: string): Promise<void> {
@@ -90,6 +90,7 @@ function whileNoneChanges<T>({ appId, versions }: AppSummary, act: () => Promise
 
 async function removeArtifacts(dataRoot: string, appId: string): Promise<string[]> {
   const app = await existing(dataRoot, appId);
+  requireRecords(dataRoot, appId);
   requireNeverPublished(app, readListings(dataRoot));
   const removal = await deleteAppArtifacts(dataRoot, appId);
   if (!removal.removed) throw new Refusal('app_delete_failed', `删除应用制品失败：${removal.reason || '未知原因'}`);

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
 import { developerOf } from '../app-data/data-market.fixture.ts';
+import { said } from '../environments/people.fixture.ts';
 import { admin } from '../market.fixture.ts';
 import { newVersion } from '../store.fixture.ts';
 import { putArtifact, readMeta } from '../store.ts';
@@ -190,4 +191,22 @@ test('an app that was never published goes with all that names it', async (t) =>
   const kept = await remove(admin);
   assert.deepEqual([kept.status, kept.body.error], [409, 'app_published']);
   assert.match(kept.body.message, /pump-a v0\.9\.0 /);
+});
+
+test('an app with a damaged record goes to nobody else, and keeps its packages', async (t) => {
+  const market = await startSigningMarket(t, { coSign: true });
+  const [li, wang] = [await developerOf(market, 'li@example.com'), await developerOf(market, 'wang@example.com')];
+  const sent = packed('pump-a', '1.0.0');
+  const put = (version: string, bytes: Buffer, who: typeof li) =>
+    said(market.put(`pump-a/${version}`, bytes, { ...who, 'x-market-force': '1' }));
+  assert.equal(await put('1.0.0', sent, li), '201');
+  const stored = path.join(market.dataRoot, 'artifacts/pump-a/1.0.0');
+  const record = fs.readFileSync(`${stored}.json`, 'utf8');
+  fs.writeFileSync(`${stored}.json`, record.slice(0, 99));
+  const other = packed('pump-a', '1.0.0', { name: '别的' });
+  assert.equal(await put('1.0.0', other, wang), '500 version_record_damaged');
+  assert.equal(await put('1.1.0', packed('pump-a', '1.1.0'), wang), '500 version_record_damaged');
+  assert.ok(fs.readFileSync(`${stored}.vapp`).equals(sent));
+  fs.writeFileSync(`${stored}.json`, record);
+  assert.equal(await put('1.1.0', packed('pump-a', '1.1.0'), li), '201');
 });

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import { compareVersion, getApp, readMeta } from '../store.ts';
+import { compareVersion, damagedVersions, getApp, readMeta } from '../store.ts';
 
 type LockState = '已下架' | '已发布' | '已送审';
 
@@ -17,8 +17,17 @@ function lockOf(meta: VersionMeta | null): LockState | null {
   return submitted ? '已送审' : null;
 }
 
+/** While a record can't be read nobody knows whose the app is, nor what was published of it. */
+export function requireRecords(root: string, appId: string): void {
+  const [damaged] = damagedVersions(root, appId);
+  if (!damaged) return;
+  const message = `${appId}@${damaged} 的版本记录已损坏，管理员修复之前不能更改这个应用`;
+  throw new Refusal('version_record_damaged', message);
+}
+
 /** Refuses a version that may not be stored. `force` lets an equal or lower one in, never one that is locked. */
 export async function requireNewVersion(root: string, appId: string, version: string, force: boolean): Promise<void> {
+  requireRecords(root, appId);
   const locked = await versionLockState(root, appId, version);
   if (locked) throw new Refusal('version_locked', `该版本${locked}，不能覆盖；请提升版本号后重新上传`);
   const highest = force ? null : (await getApp(root, appId))?.latestVersion;
