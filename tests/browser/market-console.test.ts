@@ -25,14 +25,21 @@ async function signIn(page: Page, account = 'ops', password = PASSWORD): Promise
 test('an administrator approves an account and gives it rights, apps and a new password', async (t) => {
   const market = await startWithConsole(t);
   await publish(market, { appId: 'pump-a', manifest: { name: '水泵看板' } });
-  await market.send('POST', `${API}/users/register`, { email: 'li@example.com', password: PASSWORD });
+  const register = (email: string) => market.send('POST', `${API}/users/register`, { email, password: PASSWORD });
+  await register('li@example.com');
+  const wang = (await register('wang@example.com')).body.user;
   const page = await openPage(t, `${market.url}/market/console/`);
   await signIn(page, 'ops', 'wrong password');
   await says(page, '账号或密码不对');
   await signIn(page);
-  await says(page, '待批 1 位');
-  await goTo(page, '使用者与授权 1');
+  await says(page, '待批 2 位');
+  await goTo(page, '使用者与授权 2');
   assert.equal(await row(page, /ops@/).getByRole('button').count(), 0, 'a built-in account can’t be shut out');
+  await button(page, '批准').first().waitFor();
+  await market.send('POST', `${API}/users/${wang.id}/approve`, {}, admin);
+  await row(page, /wang@/).getByRole('button', { name: '批准' }).click();
+  await says(page, '批准失败：当前状态 active，不是待审批');
+  await row(page, /wang@.*已通过/).waitFor();
 
   await row(page, /li@example.com/)
     .getByRole('link', { name: '详情' })
@@ -59,7 +66,7 @@ test('an administrator approves an account and gives it rights, apps and a new p
 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
-  assert.equal(new URL(page.url()).hash, '#/users');
+  await page.waitForURL(/#\/users$/);
   await row(page, /li@example.com.*应用市场·开发者 · 环境管理·只读 水泵看板/).waitFor();
 });
 

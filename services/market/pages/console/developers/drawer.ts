@@ -29,17 +29,14 @@ export function openDeveloper(id: string, people: Loaded<Developers>): void {
     await Promise.all([people.load(), latest.load()]);
     return find();
   };
-  const decided = () => {
-    shown.close();
-    return people.load();
-  };
+  const after = { warning: WARNING, load: people.load, decided: () => shown.close() };
   const content = ({ devs, applies, apps }: Developers) => {
     const dev = devs.find((one) => one.id === id);
     if (!dev) return pageState({ state: 'empty', text: '开发者不存在' });
     quota ??= quotaForm(dev, changed);
     const wishes = applies.filter(({ devId }) => devId === id);
     return html`
-      ${basics(dev, decisionButtons(dev, { kind: 'devs', word: '开发者', warning: WARNING, done: decided }))}
+      ${basics(dev, decisionButtons(dev, { kind: 'devs', word: '开发者', ...after }))}
       ${card({
         title: '额度与环境',
         hint: '复用 /devs/:id/quota',

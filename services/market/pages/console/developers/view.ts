@@ -69,7 +69,7 @@ export function developers(): View {
         class: 'actions',
         cell: (dev) => html`
           <a class="button small" href="#/devs?drawer=${encodeURIComponent(dev.id)}">详情</a>
-          ${decisionButtons(dev, { kind: 'devs', word: '开发者', warning: WARNING, done: people.load })}`,
+          ${decisionButtons(dev, { kind: 'devs', word: '开发者', warning: WARNING, load: people.load })}`,
       },
     ],
   });

@@ -9,7 +9,7 @@ export interface Person {
   status: PersonStatus;
 }
 
-interface Decisions {
+export interface Decisions {
   /** What the market calls these people in its addresses, and the console in words. */
   kind: 'devs' | 'users';
   word: '开发者' | '使用者';
@@ -17,19 +17,22 @@ interface Decisions {
   warning?: string;
   /** `批准` unless told. */
   approve?: string;
-  /** What follows once something was decided. */
-  done: () => unknown;
+  /** Asks for the people anew: also when somebody else was faster. */
+  load: () => Promise<void>;
+  /** Something was decided. */
+  decided?: () => void;
 }
 
 /** What an administrator can decide about somebody, as far as their state allows it. */
 export function decisionButtons({ id, status }: Person, options: Decisions): TemplateResult | typeof nothing {
-  const { kind, word, warning, approve = '批准', done } = options;
+  const { kind, word, warning, approve = '批准', load, decided } = options;
   const path = `${kind}/${encodeURIComponent(id)}`;
   const decide = async (what: string, step: string, body: object) => {
     const reply = await ask(`${path}/${step}`, { body });
-    if (!reply.ok) return toast(`${what}失败：${errText(reply)}`, 'bad');
-    toast(`已${what}${word}`, 'ok');
-    await done();
+    if (reply.ok) decided?.();
+    if (reply.ok) toast(`已${what}${word}`, 'ok');
+    else toast(`${what}失败：${errText(reply)}`, 'bad');
+    await load();
   };
   const reject = async () => {
     const rejected = await formDialog({
@@ -39,12 +42,15 @@ export function decisionButtons({ id, status }: Person, options: Decisions): Tem
       failed: '驳回失败',
       send: async (body) => {
         const reply = await ask(`${path}/reject`, { body });
-        return reply.ok ? undefined : errText(reply);
+        if (reply.ok) return;
+        void load();
+        return errText(reply);
       },
     });
     if (!rejected) return;
+    decided?.();
     toast(`已驳回${word}申请`, 'ok');
-    await done();
+    await load();
   };
   const disable = async () => {
     const question = { title: `停用${word}`, text: warning, action: '停用', danger: true };

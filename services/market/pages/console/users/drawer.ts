@@ -5,7 +5,7 @@ import { roleLabel } from '../../shared/labels.ts';
 import { mayPublish, pill, requestedDevPill, rolePill } from '../../shared/pills.ts';
 import { linkedDrawer } from '../linked-drawer.ts';
 import { card, type Loaded } from '../parts.ts';
-import { decisionButtons, personStatusPill } from '../people/decisions.ts';
+import { type Decisions, decisionButtons, personStatusPill } from '../people/decisions.ts';
 import { operatorRole } from '../session.ts';
 import { appGrants } from './grants.ts';
 import { resetPassword } from './password.ts';
@@ -17,17 +17,13 @@ export function openUser(id: string, people: Loaded<Users>): void {
   let rights: ReturnType<typeof serviceRights> | undefined;
   let grants: ReturnType<typeof appGrants> | undefined;
   const find = () => people.value?.users.find((user) => user.id === id);
-  const decided = () => {
-    shown.close();
-    return people.load();
-  };
   const content = ({ users, apps, appsFault }: Users) => {
     const user = users.find((one) => one.id === id);
     if (!user) return pageState({ state: 'empty', text: '使用者不存在' });
     rights ??= serviceRights(user, people.load);
     grants ??= appGrants(user, people.load);
     return html`
-      ${basics(user, decided)}
+      ${basics(user, { load: people.load, decided: () => shown.close() })}
       ${card({
         title: '审批结果',
         hint: '单层审批：运维或管理员任意一人通过即生效（不再需要两人）',
@@ -51,11 +47,11 @@ export function openUser(id: string, people: Loaded<Users>): void {
   });
 }
 
-function basics(user: PublicUser, decided: () => Promise<void>): TemplateResult {
+function basics(user: PublicUser, after: Pick<Decisions, 'load' | 'decided'>): TemplateResult {
   const approve = `通过（${roleLabel(operatorRole() || 'ops')}）`;
   const decisions = user.builtin
     ? nothing
-    : decisionButtons(user, { kind: 'users', word: '使用者', approve, done: decided });
+    : decisionButtons(user, { kind: 'users', word: '使用者', approve, ...after });
   const reset =
     operatorRole() === 'ops'
       ? html`<button type="button" class="small" @click=${() => resetPassword(user)}>重置密码</button>`

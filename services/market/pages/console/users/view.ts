@@ -63,7 +63,7 @@ export function users(): View {
         class: 'actions',
         cell: (user) => html`
           <a class="button small" href="#/users?drawer=${encodeURIComponent(user.id)}">详情</a>
-          ${user.builtin ? '' : decisionButtons(user, { kind: 'users', word: '使用者', done: people.load })}`,
+          ${user.builtin ? '' : decisionButtons(user, { kind: 'users', word: '使用者', load: people.load })}`,
       },
     ],
   });
