@@ -116,13 +116,14 @@ test('an app goes from a template through its review to another client, and back
   await says(second, '已升级到 0.0.1（旧版已备份，可回滚）');
   await second.keyboard.press('Escape');
   await second.getByRole('article', { name: '东站厅' }).click();
+  assert.equal(await second.getByText('点击升级').count(), 0);
   await second.frameLocator('iframe').getByRole('heading', { name: '站点总览' }).waitFor();
   await button(second, '回滚上一版').click();
   await button(second, '回滚').click();
   await says(second, '已回滚到 0.0.0');
   await second.keyboard.press('Escape');
   await second.frameLocator('iframe').getByRole('heading', { name: '旧' }).waitFor();
-  await second.getByRole('article', { name: '旧站厅' }).waitFor();
+  await second.getByRole('article', { name: '旧站厅' }).getByText('点击升级').waitFor();
 });
 
 test('whatever holds an app up is said where it is, and nothing is lost over it', async (t) => {

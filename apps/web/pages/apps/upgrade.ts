@@ -1,13 +1,16 @@
 import { confirm, dialog, type Reply } from '#kit';
 import { rollBackApp, upgradeApp } from '../data/apps.ts';
-import { loadWith } from './list.ts';
+import { loadWith, loadWithUpdates } from './list.ts';
+import { page } from './state.ts';
 
 /** Installs what the market has. The gateway keeps the version before, and that alone when anything is wrong. */
 export async function upgrade(name: string): Promise<void> {
   const reply = await upgradeApp(name);
   const { data } = reply;
-  if (data?.ok) say('升级应用', `已升级到 ${data.toVersion}（旧版已备份，可回滚）`);
-  else if (data && 'offline' in data) say('升级应用', '当前离线，稍后再试');
+  if (data?.ok) {
+    page.updates.delete(name);
+    say('升级应用', `已升级到 ${data.toVersion}（旧版已备份，可回滚）`);
+  } else if (data && 'offline' in data) say('升级应用', '当前离线，稍后再试');
   else say('升级应用', `升级失败：${reasonOf(reply)}`);
   await loadWith(name);
 }
@@ -19,7 +22,7 @@ export async function rollback(name: string): Promise<boolean> {
   const reply = await rollBackApp(name);
   const { data } = reply;
   say('回滚上一版', data?.ok ? `已回滚到 ${data.restoredVersion}` : `回滚失败：${reasonOf(reply)}`);
-  await loadWith(name);
+  await loadWithUpdates(() => loadWith(name)); // the market's version is another one again
   return true;
 }
 
