@@ -17,7 +17,7 @@ const says = (page: Page, text: string | RegExp) => page.getByText(text).first()
 const part = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
 const row = (page: Page, name: string | RegExp) => page.getByRole('row', { name });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click();
-const addressOf = (page: Page) => decodeURIComponent(new URL(page.url()).hash);
+const addressOf = async (page: Page) => decodeURIComponent(await page.evaluate(() => location.hash));
 
 async function signIn(page: Page): Promise<void> {
   await page.getByLabel('账号', { exact: true }).fill('ops');
@@ -49,17 +49,17 @@ test('an administrator finds an app among a thousand, by hand or by a link, with
   await says(page, '共 11 个应用');
   await page.getByLabel('开发者').selectOption('li@example.com');
   await says(page, '共 1 / 11 个应用');
-  assert.equal(addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com');
+  assert.equal(await addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com');
 
   await row(page, '查看 看板 77 应用详情').press('Enter');
   await page.getByRole('heading', { name: '看板 77' }).waitFor();
   await page.keyboard.press('ArrowRight');
   await row(page, /^v1.0.0 已发布/).waitFor();
-  assert.equal(addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com&open=board-77&tab=versions');
+  assert.equal(await addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com&open=board-77&tab=versions');
   await page.reload();
   await row(page, /^v1.0.0 已发布/).waitFor();
   await page.keyboard.press('Escape');
-  assert.equal(addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com');
+  assert.equal(await addressOf(page), '#/apps?q=BOARD-77&owner=li@example.com');
 
   await page.getByLabel('搜索应用').fill('nothing like it');
   await says(page, '当前筛选没有匹配的应用');
@@ -74,7 +74,7 @@ test('a link opens a review once, unless it is over, and a tab that nobody knows
   const page = await openPage(t, `${market.url}/market/console/#/apps?open=pump-a&tab=versions&review=1.0.0`);
   await signIn(page);
   await says(page, '该版本已不在送审状态，无法审核');
-  assert.equal(addressOf(page), '#/apps?open=pump-a&tab=versions');
+  assert.equal(await addressOf(page), '#/apps?open=pump-a&tab=versions');
   await publish(market, { version: '1.1.0', status: 'review' });
   await page.evaluate(() => location.assign('#/apps?open=pump-a&tab=versions&review=1.1.0'));
   const review = page.getByRole('dialog', { name: '审核发布' });
@@ -82,10 +82,10 @@ test('a link opens a review once, unless it is over, and a tab that nobody knows
   await page.keyboard.press('Escape');
   await review.waitFor({ state: 'hidden' });
   await row(page, /^v1.1.0 送审中/).waitFor();
-  assert.equal(addressOf(page), '#/apps?open=pump-a&tab=versions');
+  assert.equal(await addressOf(page), '#/apps?open=pump-a&tab=versions');
   await page.evaluate(() => location.assign('#/apps/pump-a?tab=settings'));
   await part(page, '应用概览').waitFor();
-  assert.equal(addressOf(page), '#/apps?open=pump-a&tab=overview');
+  assert.equal(await addressOf(page), '#/apps?open=pump-a&tab=overview');
 });
 
 test('an uploaded version opens its app, and a refusal says why and keeps what was filled in', async (t) => {
@@ -121,7 +121,7 @@ test('an uploaded version opens its app, and a refusal says why and keeps what w
   await upload('1.0.0', file('large.vapp', packed('pump-new', '1.0.0', { name: '新水泵' }, films)));
   await says(page, '上传成功：pump-new@1.0.0（开发版）');
   await row(page, /^v1.0.0 开发版 — 47.0 MB/).waitFor();
-  assert.equal(addressOf(page), '#/apps?open=pump-new&tab=versions');
+  assert.equal(await addressOf(page), '#/apps?open=pump-new&tab=versions');
   await button(page, '送审').click();
   await row(page, /^v1.0.0 送审中 待审核/).waitFor();
 
