@@ -146,9 +146,9 @@ function frameView(
   `;
 }
 
-function personView({ name, role }: Person, session: Session, label: string): TemplateResult {
+function personView({ name, role, hint = name }: Person, session: Session, label: string): TemplateResult {
   return html`
-    <span class="cut" title=${name}>${name}${role ? html` <small>${role}</small>` : nothing}</span>
+    <span class="cut" title=${hint}>${name}${role ? html` <small>${role}</small>` : nothing}</span>
     ${label ? html`<button type="button" class="small quiet" @click=${whileBusy(session.signOut)}>${label}</button>` : nothing}
   `;
 }

@@ -10,6 +10,8 @@ export interface Person {
   name: string;
   /** In words, as it is shown. */
   role?: string;
+  /** Said to whoever points at the name; the name itself when not given. */
+  hint?: string;
 }
 
 export interface SignIn<Fields extends readonly Field[]> {

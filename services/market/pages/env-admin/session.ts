@@ -19,7 +19,11 @@ export const isReadOnly = window.ENV_RO === true || env === 'viewer';
 export const RO_TIP = '只读权限，联系管理员分配 services.env=admin';
 
 export const session = consoleSession({
-  who: async () => ({ name: `统一账号 ${name}`.trim(), role: isReadOnly ? '只读' : undefined }),
+  who: async () => ({
+    name: `统一账号 ${name}`.trim(),
+    role: isReadOnly ? '· 只读' : undefined,
+    hint: `统一账号会话（环境权限 ${env}）`,
+  }),
   signIn: leave,
   signOut: () => request('/env/admin/logout', { method: 'POST' }),
 });
@@ -46,5 +50,6 @@ export async function ask<T>(url: string, options: RequestOptions = {}): Promise
 
 /** Why it failed, in the market's own words where it has some. */
 export function whyNot({ status, message }: Reply<unknown>): string {
-  return message || (status ? `HTTP ${status}` : '应用市场没有应答，请稍后再试');
+  if (status === 0) return '应用市场没有应答，请稍后再试';
+  return message || `HTTP ${status}`;
 }
