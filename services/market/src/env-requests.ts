@@ -1,7 +1,6 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#contracts/market-environments';
 import { audit } from './audit.ts';
-import type { BackOfficeIdentities } from './back-office/identities.ts';
 import { type Approved, approveEnvRequest } from './env-requests/approval.ts';
 import { describeChanges, parseEnvRequestDraft } from './env-requests/draft.ts';
 import {
@@ -15,7 +14,8 @@ import {
 import { envRequestVisibleTo, type Requester, requesterOf } from './env-requests/requester.ts';
 import { type AppOwnership, appOwnerInfo } from './environments/app-owners.ts';
 import type { EnvironmentClient } from './environments/client.ts';
-import type { Asked, Identities } from './identities.ts';
+import type { BackOfficeIdentities } from './people/back-office.ts';
+import type { Asked, Identities } from './people/identities.ts';
 
 type Body = Record<string, unknown>;
 

@@ -1,7 +1,6 @@
 import { Refusal } from '#common';
 import type { PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
-import type { BackOfficeIdentities } from './back-office/identities.ts';
 import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
 import { appOwnerInfo, ownerIndex } from './environments/app-owners.ts';
 import type { EnvironmentClient } from './environments/client.ts';
@@ -10,7 +9,8 @@ import { type BackfillResult, createOwnerBackfill } from './envscope/backfill.ts
 import { createEnvironment } from './envscope/create.ts';
 import { type EnvScopeIdentity, envScopeIdentities, type FindEnvScopeIdentity } from './envscope/identity.ts';
 import { ENV_TYPE_SPEC, groupsOf, isVisible, summaryOf, viewOf } from './envscope/views.ts';
-import type { Identities } from './identities.ts';
+import type { BackOfficeIdentities } from './people/back-office.ts';
+import type { Identities } from './people/identities.ts';
 import type { Deployment } from './release/deployment.ts';
 
 /**

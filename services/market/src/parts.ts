@@ -1,17 +1,17 @@
 import { createRequestDecisions, type RequestDecisions } from './app-key-requests/decisions.ts';
 import { type AppKeyIssuing, createAppKeyIssuing } from './appkeys/issuing.ts';
-import { type BackOfficeIdentities, createBackOfficeIdentities } from './back-office/identities.ts';
 import { createDataChannel, type DataChannel } from './data-channel/channel.ts';
 import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-check.ts';
 import { createDelivery, type Delivery } from './delivery.ts';
 import { createEnvRequests, type EnvRequests } from './env-requests.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
 import { createEnvScope, type EnvScope } from './envscope.ts';
-import { createIdentities, type Identities } from './identities.ts';
 import { createFollowing, type Following } from './listings/reconcile.ts';
+import { type BackOfficeIdentities, createBackOfficeIdentities } from './people/back-office.ts';
+import { createIdentities, type Identities } from './people/identities.ts';
+import { type SignInCodes, signInCodes } from './people/sign-in/codes.ts';
 import { createDeployment, type Deployment } from './release/deployment.ts';
 import type { Settings } from './settings.ts';
-import { type SignInCodes, signInCodes } from './sign-in/codes.ts';
 import { loadSigning, type Signing } from './signing/signing.ts';
 import { createStaging, type Staging } from './staging/staging.ts';
 

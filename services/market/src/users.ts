@@ -8,10 +8,10 @@ export {
   setGrants,
   setServices,
   setStatus,
-} from './users/administration.ts';
-export { publicUser } from './users/record.ts';
-export { ensureBuiltins, type Registration, register } from './users/registration.ts';
-export { isValidEmail, isValidPassword, isValidPhone, validateServices } from './users/rules.ts';
+} from './people/users/administration.ts';
+export { publicUser } from './people/users/record.ts';
+export { ensureBuiltins, type Registration, register } from './people/users/registration.ts';
+export { isValidEmail, isValidPassword, isValidPhone, validateServices } from './people/users/rules.ts';
 export {
   authenticate,
   authenticatePassword,
@@ -20,4 +20,4 @@ export {
   login,
   logout,
   type SignedIn,
-} from './users/sign-in.ts';
+} from './people/users/sign-in.ts';

@@ -2,8 +2,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, cutPoints, escapeHtml, Refusal, textOf } from '#common';
 import { answer, BodyTooLarge, type RouteSpec, readBody, route } from '#server';
-import { userCookie } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import { userCookie } from '../people/identities.ts';
 import { login } from '../users.ts';
 import { dataForbidden } from './forbidden.ts';
 

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { PublicDev } from '#contracts/market-people';
-import type { ReviewerIdentity } from '../identities.ts';
+import type { ReviewerIdentity } from '../people/identities.ts';
 import { REVIEWER_CAPABILITY } from './fixed.ts';
 
 const CAPABILITIES = {

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { RouteContext } from '#server';
-import type { Identities } from '../identities.ts';
+import type { Identities } from '../people/identities.ts';
 import type { Settings } from '../settings.ts';
 
 type Access = (ctx: Pick<RouteContext, 'req'>, appId: string) => Promise<void>;

@@ -1,6 +1,6 @@
-import type { BackOfficeIdentities } from '../back-office/identities.ts';
 import { ENV_PASS_TTL_SEC, type EnvPassLevel } from '../envpass.ts';
-import type { Asked } from '../identities.ts';
+import type { BackOfficeIdentities } from '../people/back-office.ts';
+import type { Asked } from '../people/identities.ts';
 
 /** Whom the page greets, and what it offers. */
 export interface EnvAuth {

@@ -1,7 +1,7 @@
 import { Refusal, textOf } from '#common';
 import type { TrialVersion } from '#contracts/market-releases';
 import { audit } from '../audit.ts';
-import type { WriteIdentity } from '../identities.ts';
+import type { WriteIdentity } from '../people/identities.ts';
 import { isValidVersion, readMeta } from '../store.ts';
 import { getListing, setListing } from './ledger.ts';
 

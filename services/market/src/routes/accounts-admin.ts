@@ -3,9 +3,9 @@ import type { PublicUser } from '#contracts/market-people';
 import { type RouteSpec, route } from '#server';
 import { audit } from '../audit.ts';
 import { ensureForUser } from '../devs.ts';
-import type { Asked, ConsoleIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
-import { isDevAllowed } from '../sign-in/dev-level.ts';
+import type { Asked, ConsoleIdentity } from '../people/identities.ts';
+import { isDevAllowed } from '../people/sign-in/dev-level.ts';
 import { listApps } from '../store.ts';
 import * as users from '../users.ts';
 

@@ -12,8 +12,8 @@ import { reviewDetail } from '../center/review.ts';
 import { sessionView } from '../center/session.ts';
 import * as devs from '../devs.ts';
 import { marketForm, replyHeaders } from '../entrance.ts';
-import { devToken } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import { devToken } from '../people/identities.ts';
 
 const CENTER = '/market/api/v1/center';
 

@@ -4,10 +4,10 @@ import { answer, type RouteSpec, route } from '#server';
 import { ownedApps } from '../admin/app-views.ts';
 import { audit } from '../audit.ts';
 import * as devs from '../devs.ts';
-import { clearDevCookie, devCookie, devToken } from '../identities.ts';
 import type { Parts } from '../parts.ts';
-import { requireDevLevel } from '../sign-in/dev-level.ts';
-import { signInDeveloper } from '../sign-in/developers.ts';
+import { clearDevCookie, devCookie, devToken } from '../people/identities.ts';
+import { requireDevLevel } from '../people/sign-in/dev-level.ts';
+import { signInDeveloper } from '../people/sign-in/developers.ts';
 import { listApps } from '../store.ts';
 import * as users from '../users.ts';
 

@@ -5,8 +5,8 @@ import { answer, type RouteContext, type RouteSpec, requestedUrl, route, staticF
 import { replyHeaders } from '../entrance.ts';
 import { type EnvAuthFault, envAuthOf, injectEnvAdminAuth } from '../env-admin/page.ts';
 import { clearEnvPassCookie } from '../envpass.ts';
-import { clearUserCookie, requestUserToken } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import { clearUserCookie, requestUserToken } from '../people/identities.ts';
 import * as users from '../users.ts';
 
 const PAGE = '/env/admin/';

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { RouteContext } from '#server';
-import type { Identities, ReviewerIdentity } from '../identities.ts';
+import type { Identities, ReviewerIdentity } from '../people/identities.ts';
 
 /** Whoever may decide about versions; for a route's `caller`. Somebody who is signed in is told that it isn't them. */
 export function reviewerOnly({ reviewerIdentity, whoami, accountOf }: Identities) {

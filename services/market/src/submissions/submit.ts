@@ -1,8 +1,8 @@
 import { Refusal } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { audit } from '../audit.ts';
-import type { WriteIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import type { WriteIdentity } from '../people/identities.ts';
 import { canTransition } from '../review.ts';
 import { readMeta } from '../store.ts';
 import { moveVersion, statusOf } from './move.ts';

@@ -1,8 +1,8 @@
 import { Refusal } from '#common';
 import { ownedApps } from '../admin/app-views.ts';
 import { quotaOf } from '../devs.ts';
-import type { Asked, WriteIdentity } from '../identities.ts';
 import type { Parts } from '../parts.ts';
+import type { Asked, WriteIdentity } from '../people/identities.ts';
 import { isValidAppId, isValidVersion } from '../store.ts';
 
 /** Files are named after it. */

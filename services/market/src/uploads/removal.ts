@@ -2,8 +2,8 @@ import { describeError, Refusal, serial } from '#common';
 import type { AppSummary } from '#contracts/market-apps';
 import { audit } from '../audit.ts';
 import { mutateCatalog } from '../catalog.ts';
-import type { Publisher } from '../identities.ts';
 import { changeListings, type Ledger, readListings } from '../listings.ts';
+import type { Publisher } from '../people/identities.ts';
 import {
   deleteAppArtifacts,
   deleteArtifact,

@@ -2,9 +2,9 @@ import { Refusal } from '#common';
 import type { PublicUser, ServiceKey } from '#contracts/market-people';
 import { readCookies } from '#identity';
 import { ENV_PASS_COOKIE, type EnvPass, verifyEnvPass } from '../envpass.ts';
-import type { Asked, Identities } from '../identities.ts';
 import type { Settings } from '../settings.ts';
 import * as users from '../users.ts';
+import type { Asked, Identities } from './identities.ts';
 
 /** The services behind the market that have a back office. */
 export type BackOffice = Exclude<ServiceKey, 'market'>;

@@ -3,12 +3,12 @@ import type { IncomingMessage } from 'node:http';
 import { test } from 'node:test';
 import { signatureOf } from '#identity';
 import { tempDir } from '#tests/support';
-import * as devs from './devs.ts';
+import * as devs from '../devs.ts';
+import { readSettings } from '../settings.ts';
+import { newVersion } from '../store.fixture.ts';
+import { putArtifact } from '../store.ts';
+import * as users from '../users.ts';
 import { createIdentities, devCookie } from './identities.ts';
-import { readSettings } from './settings.ts';
-import { newVersion } from './store.fixture.ts';
-import { putArtifact } from './store.ts';
-import * as users from './users.ts';
 
 const asking = (headers: Record<string, string> = {}) => ({ req: { headers } as unknown as IncomingMessage });
 const password = 'pass word 1';

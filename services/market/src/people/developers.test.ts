@@ -3,11 +3,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { hashPassword } from '#identity';
-import { readAudit } from './audit.ts';
-import * as devs from './devs.ts';
-import { admin, cookieOf, PASSWORD, startMarket } from './market.fixture.ts';
-import { newVersion } from './store.fixture.ts';
-import { putArtifact } from './store.ts';
+import { readAudit } from '../audit.ts';
+import * as devs from '../devs.ts';
+import { admin, cookieOf, PASSWORD, startMarket } from '../market.fixture.ts';
+import { newVersion } from '../store.fixture.ts';
+import { putArtifact } from '../store.ts';
 
 const API = '/market/api/v1';
 

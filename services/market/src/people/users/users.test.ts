@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { tempDir } from '#tests/support';
-import * as users from '../users.ts';
+import * as users from '../../users.ts';
 
 const password = 'pass word 1';
 

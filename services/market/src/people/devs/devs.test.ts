@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { PublicUser } from '#contracts/market-people';
 import { hashPassword } from '#identity';
 import { tempDir } from '#tests/support';
-import * as devs from '../devs.ts';
+import * as devs from '../../devs.ts';
 
 const person = (id: string, more: Partial<PublicUser> = {}) =>
   ({ id, email: `${id}@example.com`, phone: '', name: id, ...more }) as PublicUser;

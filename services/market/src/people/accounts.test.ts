@@ -3,10 +3,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { TestService } from '#tests/service';
-import { readAudit } from './audit.ts';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from './market.fixture.ts';
+import { readAudit } from '../audit.ts';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../market.fixture.ts';
+import * as users from '../users.ts';
 import { signInCodes } from './sign-in/codes.ts';
-import * as users from './users.ts';
 
 const API = '/market/api/v1';
 

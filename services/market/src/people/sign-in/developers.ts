@@ -1,7 +1,7 @@
 import { Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
-import * as devs from '../devs.ts';
-import * as users from '../users.ts';
+import * as devs from '../../devs.ts';
+import * as users from '../../users.ts';
 import { requireDevLevel } from './dev-level.ts';
 
 /**

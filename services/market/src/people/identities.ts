@@ -1,14 +1,14 @@
 import { Refusal, sameSecret } from '#common';
 import type { PublicDev, PublicUser } from '#contracts/market-people';
 import { type AdminSession, sentToken } from '#identity';
-import * as devs from './devs.ts';
-import { consoleSession } from './identities/console-session.ts';
-import { type Asked, devToken, requestUserToken } from './identities/cookies.ts';
-import type { Settings } from './settings.ts';
-import { ownerOf } from './store.ts';
-import * as users from './users.ts';
+import * as devs from '../devs.ts';
+import type { Settings } from '../settings.ts';
+import { ownerOf } from '../store.ts';
+import * as users from '../users.ts';
+import { consoleSession } from './console-session.ts';
+import { type Asked, devToken, requestUserToken } from './cookies.ts';
 
-export * from './identities/cookies.ts';
+export * from './cookies.ts';
 
 /** Who works at the console. */
 export interface ConsoleIdentity {
