@@ -4,11 +4,11 @@ import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environ
 import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
 import { appOwnerInfo, ownerIndex } from './environments/app-owners.ts';
 import type { EnvironmentClient } from './environments/client.ts';
-import { createEnvActions } from './envscope/actions.ts';
-import { type BackfillResult, createOwnerBackfill } from './envscope/backfill.ts';
-import { createEnvironment } from './envscope/create.ts';
-import { type EnvScopeIdentity, envScopeIdentities, type FindEnvScopeIdentity } from './envscope/identity.ts';
-import { ENV_TYPE_SPEC, groupsOf, isVisible, summaryOf, viewOf } from './envscope/views.ts';
+import { createEnvActions } from './environments/scope/actions.ts';
+import { type BackfillResult, createOwnerBackfill } from './environments/scope/backfill.ts';
+import { createEnvironment } from './environments/scope/create.ts';
+import { type EnvScopeIdentity, envScopeIdentities, type FindEnvScopeIdentity } from './environments/scope/identity.ts';
+import { ENV_TYPE_SPEC, groupsOf, isVisible, summaryOf, viewOf } from './environments/scope/views.ts';
 import type { BackOfficeIdentities } from './people/back-office.ts';
 import type { Identities } from './people/identities.ts';
 import type { Deployment } from './release/deployment.ts';

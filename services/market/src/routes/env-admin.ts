@@ -3,7 +3,7 @@ import path from 'node:path';
 import { codeRoot, describeError, Refusal } from '#common';
 import { answer, type RouteContext, type RouteSpec, requestedUrl, route, staticFolder } from '#server';
 import { replyHeaders } from '../entrance.ts';
-import { type EnvAuthFault, envAuthOf, injectEnvAdminAuth } from '../env-admin/page.ts';
+import { type EnvAuthFault, envAuthOf, injectEnvAdminAuth } from '../environments/admin-page.ts';
 import { clearEnvPassCookie } from '../envpass.ts';
 import type { Parts } from '../parts.ts';
 import { clearUserCookie, requestUserToken } from '../people/identities.ts';

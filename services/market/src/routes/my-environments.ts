@@ -2,8 +2,8 @@ import { asRecord, Refusal } from '#common';
 import { answer, RelayedRefusal, type RouteContext, type RouteSpec, readJsonBody, requestedUrl, route } from '#server';
 import { audit } from '../audit.ts';
 import { marketForm, replyHeaders } from '../entrance.ts';
-import { isEnvAction } from '../envscope/actions.ts';
-import type { EnvScopeIdentity } from '../envscope/identity.ts';
+import { isEnvAction } from '../environments/scope/actions.ts';
+import type { EnvScopeIdentity } from '../environments/scope/identity.ts';
 import type { Parts } from '../parts.ts';
 
 const CENTER = '/market/api/v1/center';

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
-import { ENV_TIMEOUT_MS, readEnvironments } from '../environments/all-environments.ts';
-import { ownerIndex } from '../environments/app-owners.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import { ENV_TIMEOUT_MS, readEnvironments } from '../all-environments.ts';
+import { ownerIndex } from '../app-owners.ts';
+import type { EnvironmentClient } from '../client.ts';
 
 /** What became of the environments that had no owner. */
 export interface BackfillCounts {

@@ -1,6 +1,6 @@
 import { ENV_TYPES, type PublicVm } from '#contracts/environments';
 import type { EnvOwner, EnvTypeGroup, MyEnvGroup, MyEnvRow, MyEnvsView } from '#contracts/market-environments';
-import type { AppOwnership } from '../environments/app-owners.ts';
+import type { AppOwnership } from '../app-owners.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
 export const ENV_TYPE_SPEC: MyEnvsView['envTypeSpec'] = {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createHmac } from 'node:crypto';
 import { test } from 'node:test';
 import { setEnv } from '#tests/support';
-import { envPassCookie, envPassSecret, signEnvPass, verifyEnvPass } from './envpass.ts';
+import { envPassCookie, envPassSecret, signEnvPass, verifyEnvPass } from '../envpass.ts';
 
 const now = Date.parse('2027-01-01T00:00:00.500Z');
 const seconds = Math.floor(now / 1000);

@@ -1,7 +1,7 @@
 import type { EnvScopeRole, MyEnvsView } from '#contracts/market-environments';
-import * as devs from '../devs.ts';
-import type { BackOfficeIdentities } from '../people/back-office.ts';
-import { type Asked, devToken, type Identities } from '../people/identities.ts';
+import * as devs from '../../devs.ts';
+import type { BackOfficeIdentities } from '../../people/back-office.ts';
+import { type Asked, devToken, type Identities } from '../../people/identities.ts';
 
 /** Who asks about environments, and what of them is theirs. */
 export interface EnvScopeIdentity extends Pick<MyEnvsView, 'role' | 'scope' | 'canWrite' | 'prodAllowed' | 'actor'> {

@@ -1,6 +1,6 @@
-import * as devs from '../devs.ts';
-import type { BackOfficeIdentities } from '../people/back-office.ts';
-import { type Asked, devToken, type Identities } from '../people/identities.ts';
+import * as devs from '../../devs.ts';
+import type { BackOfficeIdentities } from '../../people/back-office.ts';
+import { type Asked, devToken, type Identities } from '../../people/identities.ts';
 import type { StoredRequest } from './records.ts';
 
 /** Who files requests for environments, or decides about them. */

@@ -1,9 +1,9 @@
 import { cutUnits, isAbsent, Refusal, textOf } from '#common';
 import { ENV_TYPES, type EnvType, type PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
-import { audit } from '../audit.ts';
-import { appOwnerInfo } from '../environments/app-owners.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import { audit } from '../../audit.ts';
+import { appOwnerInfo } from '../app-owners.ts';
+import type { EnvironmentClient } from '../client.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
 /** Makes an environment for any app. Only those who look after all of them may; developers file a request. */

@@ -2,10 +2,10 @@ import { cutUnits, Refusal, serial } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
-import { audit } from '../audit.ts';
-import { readEnvironments } from '../environments/all-environments.ts';
-import { type AppOwnership, appOwnerInfo } from '../environments/app-owners.ts';
-import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
+import { audit } from '../../audit.ts';
+import { readEnvironments } from '../all-environments.ts';
+import { type AppOwnership, appOwnerInfo } from '../app-owners.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../client.ts';
 import { changeEnvRequests, loadEnvRequests, publicEnvRequest, roundOf, type StoredRequest } from './records.ts';
 
 /** Whoever approves waits for minutes if need be. */

@@ -2,10 +2,10 @@ import { Refusal } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import { ENV_ACTIONS, type EnvAction } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
-import { audit } from '../audit.ts';
-import { stateAfterTimeout } from '../environments/after-timeout.ts';
-import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
-import type { Deployment } from '../release/deployment.ts';
+import { audit } from '../../audit.ts';
+import type { Deployment } from '../../release/deployment.ts';
+import { stateAfterTimeout } from '../after-timeout.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../client.ts';
 import { admit } from './admission.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 

@@ -1,21 +1,14 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#contracts/market-environments';
-import { audit } from './audit.ts';
-import { type Approved, approveEnvRequest } from './env-requests/approval.ts';
-import { describeChanges, parseEnvRequestDraft } from './env-requests/draft.ts';
-import {
-  changeEnvRequests,
-  findEnvRequest,
-  labelOf,
-  roundOf,
-  type StoredRequest,
-  takeFrom,
-} from './env-requests/records.ts';
-import { envRequestVisibleTo, type Requester, requesterOf } from './env-requests/requester.ts';
-import { type AppOwnership, appOwnerInfo } from './environments/app-owners.ts';
-import type { EnvironmentClient } from './environments/client.ts';
-import type { BackOfficeIdentities } from './people/back-office.ts';
-import type { Asked, Identities } from './people/identities.ts';
+import { audit } from '../../audit.ts';
+import type { BackOfficeIdentities } from '../../people/back-office.ts';
+import type { Asked, Identities } from '../../people/identities.ts';
+import { type AppOwnership, appOwnerInfo } from '../app-owners.ts';
+import type { EnvironmentClient } from '../client.ts';
+import { type Approved, approveEnvRequest } from './approval.ts';
+import { describeChanges, parseEnvRequestDraft } from './draft.ts';
+import { changeEnvRequests, findEnvRequest, labelOf, roundOf, type StoredRequest, takeFrom } from './records.ts';
+import { envRequestVisibleTo, type Requester, requesterOf } from './requester.ts';
 
 type Body = Record<string, unknown>;
 
