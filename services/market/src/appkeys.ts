@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { type DocumentStore, documentStore, isRecord, newestFirst } from '#common';
 import type { DataScope, KeyKind } from '#contracts/dataauth';
-import { findVaultKey, openVaultKey, type Sealed, seal, unseal } from './appkeys/vault-key.ts';
+import { findVaultKey, openVaultKey, type Sealed, seal, unseal } from './data/vault-key.ts';
 
 /** A data key that the market has issued for an app. Times are ISO texts. */
 interface AppKeyRecord extends Sealed {

@@ -1,7 +1,7 @@
-import { createRequestDecisions, type RequestDecisions } from './app-key-requests/decisions.ts';
-import { type AppKeyIssuing, createAppKeyIssuing } from './appkeys/issuing.ts';
-import { createDataChannel, type DataChannel } from './data-channel/channel.ts';
-import { createDataKeyChecks, type DataKeyChecks } from './data-channel/key-check.ts';
+import { createDataChannel, type DataChannel } from './data/channel.ts';
+import { createDataKeyChecks, type DataKeyChecks } from './data/key-check.ts';
+import { type AppKeyIssuing, createAppKeyIssuing } from './data/key-issuing.ts';
+import { createRequestDecisions, type RequestDecisions } from './data/request-decisions.ts';
 import { createDelivery, type Delivery } from './delivery.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
 import { createEnvRequests, type EnvRequests } from './environments/requests/requests.ts';

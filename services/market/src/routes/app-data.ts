@@ -1,9 +1,9 @@
 import { asRecord, Refusal } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import { answer, type RouteSpec, route } from '#server';
-import { keyStanding } from '../app-data/key-status.ts';
-import { dataTokenFor } from '../app-data/token.ts';
 import * as requests from '../app-key-requests.ts';
+import { keyStanding } from '../data/key-status.ts';
+import { dataTokenFor } from '../data/token.ts';
 import type { Parts } from '../parts.ts';
 import { ownerOf } from '../store.ts';
 

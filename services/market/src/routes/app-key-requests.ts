@@ -2,8 +2,8 @@ import { asRecord, Refusal, textOf } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import type { PublicDev } from '#contracts/market-people';
 import { answer, type RouteContext, type RouteSpec, route } from '#server';
-import { scopesHaveWrite, termsFrom } from '../app-key-requests/terms.ts';
 import * as requests from '../app-key-requests.ts';
+import { scopesHaveWrite, termsFrom } from '../data/request-terms.ts';
 import type { Parts } from '../parts.ts';
 import { ownerOf } from '../store.ts';
 

@@ -1,6 +1,6 @@
 import { Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import type { DataReply } from '../data-channel/channel.ts';
+import type { DataReply } from '../data/channel.ts';
 import type { Parts } from '../parts.ts';
 
 /** What accounts and approvers get from the data service, whose administrator the market is. */

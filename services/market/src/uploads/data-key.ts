@@ -1,6 +1,6 @@
 import { Refusal, textOf } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import type { DataKeyChecks } from '../data-channel/key-check.ts';
+import type { DataKeyChecks } from '../data/key-check.ts';
 import { normalizeScopes } from '../review.ts';
 
 type DataKeyFields = Pick<VersionMeta, 'dataKeyId' | 'dataKey'>;

@@ -4,14 +4,14 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { startService } from '#tests/service';
 import { serve, setEnv, tempDir } from '#tests/support';
-import { createRequestDecisions } from '../app-key-requests/decisions.ts';
+import { asked, dataAdmin, M, PUMPS, startDataMarket } from '../app-data/data-market.fixture.ts';
 import * as requests from '../app-key-requests.ts';
-import { createAppKeyIssuing } from '../appkeys/issuing.ts';
 import { getKey, listKeys, revealKey, saveKey } from '../appkeys.ts';
-import { createDataChannel } from '../data-channel/channel.ts';
-import { createDataKeyChecks } from '../data-channel/key-check.ts';
 import { admin } from '../market.fixture.ts';
-import { asked, dataAdmin, M, PUMPS, startDataMarket } from './data-market.fixture.ts';
+import { createDataChannel } from './channel.ts';
+import { createDataKeyChecks } from './key-check.ts';
+import { createAppKeyIssuing } from './key-issuing.ts';
+import { createRequestDecisions } from './request-decisions.ts';
 
 const names = (folder: string) => fs.readdirSync(folder).sort();
 

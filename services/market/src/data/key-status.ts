@@ -3,9 +3,9 @@ import type { AppGrantSummary, AppKeyRequest, AppKeyState, AppKeySummary, AppKey
 import type { KeyValidation } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
 import { describeScopes } from '#dataauth';
-import { grantSummary } from '../app-key-requests/decisions.ts';
 import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
-import type { DataChannel } from '../data-channel/channel.ts';
+import type { DataChannel } from './channel.ts';
+import { grantSummary } from './request-decisions.ts';
 
 /** How far an app has come to a data key of its own. */
 export interface KeyStanding {

@@ -3,10 +3,10 @@ import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
 import type { KeyValidation } from '#contracts/data-service';
 import { describeScopes } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
-import type { AppKeyIssuing } from '../appkeys/issuing.ts';
 import { listKeys } from '../appkeys.ts';
-import type { DataChannel } from '../data-channel/channel.ts';
-import type { DataKeyChecks } from '../data-channel/key-check.ts';
+import type { DataChannel } from './channel.ts';
+import type { DataKeyChecks } from './key-check.ts';
+import type { AppKeyIssuing } from './key-issuing.ts';
 
 /** What becomes of a developer's request. Each is decided once, however often it is asked. */
 export interface RequestDecisions {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from '../app-data/data-market.fixture.ts';
 import { admin } from '../market.fixture.ts';
 import { newVersion } from '../store.fixture.ts';
 import { putArtifact } from '../store.ts';
-import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from './data-market.fixture.ts';
 
 test('a developer gets a key for an app, changes it for another one and loses it', async (t) => {
   const { market, data, developer, approver, file, decide, keysAtData } = await startDataMarket(t);

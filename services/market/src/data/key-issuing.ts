@@ -1,7 +1,7 @@
 import { describeError, newestFirst, Refusal, recordsIn, textOf } from '#common';
 import type { DataScope, KeyKind } from '#contracts/dataauth';
 import { type AppKeyView, listKeys, markRevoked, saveKey } from '../appkeys.ts';
-import { type DataChannel, refusedByData } from '../data-channel/channel.ts';
+import { type DataChannel, refusedByData } from './channel.ts';
 import { openVaultKey } from './vault-key.ts';
 
 /** The data service issues and revokes keys; the market keeps those that it asked for. */
