@@ -1,12 +1,12 @@
 import path from 'node:path';
 import { documentStore } from '#common';
 import type { AppCatalogFields, MarketCatalog } from '#contracts/market-catalog';
-import { normalizeDoc } from './catalog/document.ts';
-import { BUILTIN_CATEGORY } from './catalog/rules.ts';
+import { normalizeDoc } from './apps/catalog/document.ts';
+import { BUILTIN_CATEGORY } from './apps/catalog/rules.ts';
 
 export { TAG_COLORS } from '#contracts/market-catalog';
-export { uniqueTexts } from './catalog/document.ts';
-export * from './catalog/rules.ts';
+export { uniqueTexts } from './apps/catalog/document.ts';
+export * from './apps/catalog/rules.ts';
 
 /** What the catalogue needs to know of an app: its versions come newest first. */
 export interface ShownApp {

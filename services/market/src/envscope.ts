@@ -1,6 +1,7 @@
 import { Refusal } from '#common';
 import type { PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
+import type { Deployment } from './apps/release/deployment.ts';
 import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
 import { appOwnerInfo, ownerIndex } from './environments/app-owners.ts';
 import type { EnvironmentClient } from './environments/client.ts';
@@ -11,7 +12,6 @@ import { type EnvScopeIdentity, envScopeIdentities, type FindEnvScopeIdentity } 
 import { ENV_TYPE_SPEC, groupsOf, isVisible, summaryOf, viewOf } from './environments/scope/views.ts';
 import type { BackOfficeIdentities } from './people/back-office.ts';
 import type { Identities } from './people/identities.ts';
-import type { Deployment } from './release/deployment.ts';
 
 /**
  * Environments as people see them. The environment service knows machines alone; whose they are follows from the apps

@@ -5,8 +5,13 @@ import type { Listing } from '#contracts/market-releases';
  * Which version of each app is online. That is kept apart from the catalogue, so that editing a category never touches
  * it, and from the versions' own states: an approved version need not be online.
  */
-export { type AutoFollowDecision, decideAutoFollow, lastDecision, versionStateOf } from './listings/auto-follow.ts';
-export { completenessOf, listingCompleteness } from './listings/completeness.ts';
+export {
+  type AutoFollowDecision,
+  decideAutoFollow,
+  lastDecision,
+  versionStateOf,
+} from './apps/listings/auto-follow.ts';
+export { completenessOf, listingCompleteness } from './apps/listings/completeness.ts';
 export {
   changeListings,
   fileOf,
@@ -16,7 +21,7 @@ export {
   STATES,
   setListing,
   writeListings,
-} from './listings/ledger.ts';
+} from './apps/listings/ledger.ts';
 
 /** The version that people are shown. An app that has no record yet shows its highest published one. */
 export function visibleVersion({ publishedVersion }: Pick<AppSummary, 'publishedVersion'>, listing: Listing | null) {

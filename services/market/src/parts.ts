@@ -1,19 +1,19 @@
+import { createDelivery, type Delivery } from './apps/delivery/delivery.ts';
+import { createFollowing, type Following } from './apps/listings/reconcile.ts';
+import { createDeployment, type Deployment } from './apps/release/deployment.ts';
+import { loadSigning, type Signing } from './apps/signing/signing.ts';
+import { createStaging, type Staging } from './apps/staging/staging.ts';
 import { createDataChannel, type DataChannel } from './data/channel.ts';
 import { createDataKeyChecks, type DataKeyChecks } from './data/key-check.ts';
 import { type AppKeyIssuing, createAppKeyIssuing } from './data/key-issuing.ts';
 import { createRequestDecisions, type RequestDecisions } from './data/request-decisions.ts';
-import { createDelivery, type Delivery } from './delivery.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
 import { createEnvRequests, type EnvRequests } from './environments/requests/requests.ts';
 import { createEnvScope, type EnvScope } from './envscope.ts';
-import { createFollowing, type Following } from './listings/reconcile.ts';
 import { type BackOfficeIdentities, createBackOfficeIdentities } from './people/back-office.ts';
 import { createIdentities, type Identities } from './people/identities.ts';
 import { type SignInCodes, signInCodes } from './people/sign-in/codes.ts';
-import { createDeployment, type Deployment } from './release/deployment.ts';
 import type { Settings } from './settings.ts';
-import { loadSigning, type Signing } from './signing/signing.ts';
-import { createStaging, type Staging } from './staging/staging.ts';
 
 /** What the routes of the market work with. */
 export interface Parts {

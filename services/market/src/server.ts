@@ -1,7 +1,7 @@
 import { describeError } from '#common';
 import { endOnSignal, outliveFaults } from '#server';
 import { SERVICE, VERSION } from './about.ts';
-import { originWarning } from './delivery/origin.ts';
+import { originWarning } from './apps/delivery/origin.ts';
 import { createMarket } from './service.ts';
 import { readSettings } from './settings.ts';
 import { ensureRoot } from './store.ts';

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { describeError, serial } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import type { AppSummary, VersionMeta, VersionRow } from '#contracts/market-apps';
-import { compareVersion, getApp, listApps } from './store/apps.ts';
+import { compareVersion, getApp, listApps } from './apps/store/apps.ts';
 import {
   appFolder,
   artifactFileName,
@@ -14,8 +14,8 @@ import {
   metaPath,
   sigPath,
   storedArtifactPath,
-} from './store/places.ts';
-import { changeRecord, damagedVersions, readMeta, writeRecord } from './store/records.ts';
+} from './apps/store/places.ts';
+import { changeRecord, damagedVersions, readMeta, writeRecord } from './apps/store/records.ts';
 
 export { isValidAppId, isValidVersion } from '#contracts/manifest';
 export {

@@ -2,9 +2,9 @@ import type { AdminAppDetail, AdminAppRow, AppOwner } from '#contracts/market-ad
 import type { AppSummary, VersionStatus } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import type { PublicDev } from '#contracts/market-people';
-import { typeInfo } from '../app-types.ts';
+import type { Delivery } from '../apps/delivery/delivery.ts';
+import { typeInfo } from '../apps/types.ts';
 import { readCatalog, resolveAppCatalog } from '../catalog.ts';
-import type { Delivery } from '../delivery.ts';
 import { listDevs } from '../devs.ts';
 import { listApps, readMeta } from '../store.ts';
 

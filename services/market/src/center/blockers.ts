@@ -10,9 +10,9 @@ import type {
   VersionState,
 } from '#contracts/market-center';
 import type { ListingState } from '#contracts/market-releases';
-import { isExternal } from '../app-types.ts';
+import { productionOf } from '../apps/listings/auto-follow.ts';
+import { isExternal } from '../apps/types.ts';
 import { resolveAppCatalog } from '../catalog.ts';
-import { productionOf } from '../listings/auto-follow.ts';
 import { completenessOf, versionStateOf } from '../listings.ts';
 import type { EnvFacts } from './facts.ts';
 

@@ -3,7 +3,7 @@ import type { MarketCatalog } from '#contracts/market-catalog';
 import { type OwnerRef, STATE_LABELS } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
 import { devIndex, typeLabelOf } from '../admin/app-views.ts';
-import { isExternal } from '../app-types.ts';
+import { isExternal } from '../apps/types.ts';
 import { MAX_READ_LINES, type MarketAuditRecord, readAudit } from '../audit.ts';
 import { readCatalog } from '../catalog.ts';
 import { versionStateOf } from '../listings.ts';

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
+import { existingApp } from '../apps/store/known-app.ts';
 import { lastDecision, versionStateOf } from '../listings.ts';
-import { existingApp } from '../store/known-app.ts';
 import { readMeta } from '../store.ts';
 
 /** One version on its way through the review. */

@@ -8,7 +8,7 @@ import {
   STATE_LABELS,
 } from '#contracts/market-center';
 import type { Listing, ListingState } from '#contracts/market-releases';
-import { isExternal } from '../app-types.ts';
+import { isExternal } from '../apps/types.ts';
 import { resolveAppCatalog } from '../catalog.ts';
 import { decideAutoFollow, versionStateOf, visibleVersion } from '../listings.ts';
 import { mapDeployState, nowhere } from './deploy-state.ts';

@@ -1,8 +1,8 @@
 import { Refusal } from '#common';
 import { type RouteSpec, route } from '#server';
 import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
-import * as changes from '../admin/catalog-changes.ts';
 import { catalogView } from '../admin/catalog-view.ts';
+import * as changes from '../apps/catalog/changes.ts';
 import { audit } from '../audit.ts';
 import { mutateCatalog } from '../catalog.ts';
 import type { Parts } from '../parts.ts';

@@ -1,8 +1,8 @@
 import { Refusal, textOf } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import type { VersionMeta } from '#contracts/market-apps';
+import { skipReasonOf } from '../../apps/release/deployment.ts';
 import { getListing } from '../../listings.ts';
-import { skipReasonOf } from '../../release/deployment.ts';
 import { isValidAppId, isValidVersion, ownerOf, readMeta } from '../../store.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 

@@ -1,0 +1,41 @@
+import type { PublicVm } from '#contracts/environments';
+import type { ReviewEnvironment } from '#contracts/market-apps';
+import { readEnvironments } from '../../environments/all-environments.ts';
+import type { EnvironmentClient } from '../../environments/client.ts';
+import type { Settings } from '../../settings.ts';
+
+/** Reviewers try a version out in an environment of its app's own, which is known by its name. */
+export const reviewEnvNameOf = (appId: string) => `review-${appId}`;
+
+/** Whether these environments outlive the decision. An operator may change it at any time. */
+export const reviewEnvKeep = () => process.env.MARKET_REVIEW_ENV_KEEP === '1';
+
+/** Where reviewers look at them. */
+export const reviewConsoleUrl = ({ publicBase }: Pick<Settings, 'publicBase'>) => `${publicBase}/env/admin/#/env`;
+
+const FIND_MS = 5000;
+const STATUS_MS = 3000;
+
+/** The review environment of an app, null when there is none, or why nobody knows. */
+export async function findReviewEnv(
+  environments: EnvironmentClient,
+  appId: string,
+): Promise<{ ok: true; vm: PublicVm | null } | { ok: false; error: string }> {
+  const { data: vms, reason } = await readEnvironments(environments, FIND_MS);
+  if (!vms) return { ok: false, error: reason };
+  const isIt = ({ name, createdBy }: PublicVm) => name === reviewEnvNameOf(appId) && !isRequested(createdBy);
+  return { ok: true, vm: vms.find(isIt) ?? null };
+}
+
+/** How the environment of a version's review does now; null when it is gone or can't be asked. */
+export async function reviewEnvStatusOf(
+  environments: EnvironmentClient,
+  recorded: Pick<ReviewEnvironment, 'envId'> | null | undefined,
+): Promise<PublicVm['status'] | null> {
+  if (!recorded?.envId) return null;
+  const { data: vms } = await readEnvironments(environments, STATUS_MS);
+  return vms?.find(({ id }) => id === recorded.envId)?.status || null;
+}
+
+/** A developer may have asked for an environment of the same name: theirs must not be taken, and deleted, as this one. */
+const isRequested = (createdBy: string | null) => Boolean(createdBy?.startsWith('env-request:'));

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PublicVm } from '#contracts/environments';
+import { until } from '#tests/support';
+import { M } from '../../app-data/data-market.fixture.ts';
+import { readAudit } from '../../audit.ts';
+import { admin } from '../../market.fixture.ts';
+import { startReviews } from '../../submissions/review.fixture.ts';
+
+const ENV = `${M}/apps/pump-a/review-env`;
+
+test('an app has one environment for its reviews, which goes with the decision however early that comes', async (t) => {
+  const { market, environments, upload, submit, review, stored } = await startReviews(t);
+  const vms = async (): Promise<PublicVm[]> => (await environments.ask('GET', '/env/vms')).body.data.vms;
+  const requested = { name: 'review-pump-a', appId: 'pump-a', createdBy: 'env-request:envreq-1' };
+  const { id: theirs } = await environments.create(requested);
+  assert.equal((await market.get(ENV, admin)).body.error, 'app_not_found');
+  await upload();
+  assert.equal((await market.get(ENV, admin)).body.error, 'no_review_env');
+  await upload({ version: '1.1.0' }, { 'index.html': 'new' });
+  await Promise.all([submit('1.0.0'), submit('1.1.0')]);
+  await review('reject', { comment: '重复' });
+  await until('the removal', async () => (await stored())?.reviewEnv?.cleanedAt);
+  await until('the other version', async () => (await stored('1.1.0'))?.reviewEnv);
+  assert.equal((await stored())?.reviewEnv?.envId === theirs, false);
+
+  const rebuilt = await market.send('POST', `${ENV}/rebuild`, {}, admin);
+  const { ok, version, status, envId, consoleUrl } = rebuilt.body;
+  assert.deepEqual([ok, version, status, consoleUrl], [true, '1.1.0', 'running', '/env/admin/#/env']);
+  const all = await vms();
+  assert.deepEqual(
+    all.map(({ id }) => id),
+    [theirs, envId],
+  );
+  const { name, envType, appId, appVersion, createdBy } = all[1]!;
+  assert.deepEqual(
+    [name, envType, appId, appVersion, createdBy],
+    ['review-pump-a', 'staging', 'pump-a', '1.1.0', 'market:review'],
+  );
+  const [noted] = await readAudit(market.dataRoot, { action: 'app.review_env.rebuild' });
+  assert.deepEqual([noted?.target, noted?.detail?.envId], ['app:pump-a@1.1.0', envId]);
+  await environments.ask('DELETE', `/env/vms/${envId}`);
+  assert.equal((await market.get(ENV, admin)).body.status, null);
+  await review('approve', { version: '1.1.0' });
+  await until('the end', async () => (await stored('1.1.0'))?.reviewEnv?.cleanedAt);
+  assert.equal((await market.send('POST', `${ENV}/rebuild`, {}, admin)).body.error, 'no_review_version');
+  assert.equal((await market.send('POST', ENV, {}, admin)).status, 405);
+});
+
+test('a review goes on whatever becomes of its environment', async (t) => {
+  const { market, environments, upload, submit, review, stored } = await startReviews(t);
+  const outcome = async () => {
+    assert.equal((await submit()).status, 200);
+    const { at, ...found } = await until('an outcome', async () => (await stored())?.reviewEnv);
+    return found;
+  };
+  await upload({ artifactFormat: 'webzip' });
+  const { envId, ...skipped } = await outcome();
+  assert.deepEqual([typeof envId, skipped], ['string', { version: '1.0.0', ok: true, skipped: 'web_artifact' }]);
+  await environments.kill();
+  assert.equal((await review('reject', { comment: '再改' })).status, 200);
+  assert.equal(await until('the removal', async () => (await stored())?.reviewEnv?.cleanupError), 'env_unreachable');
+
+  await upload();
+  assert.deepEqual(await outcome(), {
+    version: '1.0.0',
+    ok: false,
+    error: 'env_unreachable',
+    detail: 'env_unreachable',
+  });
+  assert.equal((await market.get(ENV, admin)).body.error, 'env_unreachable');
+  assert.equal((await review('approve')).status, 200);
+  const alone = await market.restart({ MARKET_ENV_BASE: '' });
+  await upload();
+  assert.equal((await outcome()).error, 'env_not_configured');
+  assert.equal((await alone.get(ENV, admin)).body.error, 'env_not_configured');
+  for (const [path, who, status] of [
+    [ENV.replace('pump-a', 'Pump'), {}, 400],
+    [ENV, {}, 401],
+    [ENV, (await market.person('li@example.com')).headers, 403],
+  ] as const) {
+    assert.equal((await alone.get(path, who)).status, status);
+  }
+});

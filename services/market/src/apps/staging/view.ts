@@ -1,0 +1,56 @@
+import type { PublicVm } from '#contracts/environments';
+import type { AppSummary, ReviewEnvironment } from '#contracts/market-apps';
+import type { EnvironmentClient } from '../../environments/client.ts';
+import type { Settings } from '../../settings.ts';
+import { readMeta } from '../../store.ts';
+import { reviewConsoleUrl, reviewEnvStatusOf } from './review-environments.ts';
+
+/** What reviewers see of the environment in which they try an app out. */
+export interface ReviewEnvView {
+  ok: boolean;
+  appId: string;
+  envId: string | null;
+  version: string | null;
+  /** How it does now. */
+  status: PublicVm['status'] | null;
+  error: string | null;
+  consoleUrl: string;
+  at: string | null;
+  cleanedAt: string | null;
+  cleanupError: string | null;
+  skipped: string | null;
+}
+
+export async function reviewEnvView(
+  { settings, environments }: { settings: Pick<Settings, 'publicBase'>; environments: EnvironmentClient },
+  appId: string,
+  found: ReviewEnvironment | null,
+): Promise<ReviewEnvView> {
+  const ok = found?.ok === true;
+  return {
+    ok,
+    appId,
+    envId: found?.envId ?? null,
+    version: found?.version ?? null,
+    status: await reviewEnvStatusOf(environments, found),
+    error: found ? (found.error ?? (ok ? null : 'not_ready')) : 'no_review_env',
+    consoleUrl: reviewConsoleUrl(settings),
+    at: found?.at ?? null,
+    cleanedAt: found?.cleanedAt ?? null,
+    cleanupError: found?.cleanupError ?? null,
+    skipped: found?.skipped ?? null,
+  };
+}
+
+/** That of the version under review, else of the highest version that had one. */
+export async function latestReviewEnvOf(
+  dataRoot: string,
+  { appId, versions }: AppSummary,
+): Promise<ReviewEnvironment | null> {
+  const waits = versions.filter(({ status }) => status === 'review');
+  for (const { version } of [...waits, ...versions]) {
+    const reviewEnv = (await readMeta(dataRoot, appId, version))?.reviewEnv;
+    if (reviewEnv) return { ...reviewEnv, version: reviewEnv.version || version };
+  }
+  return null;
+}
