@@ -1,9 +1,9 @@
 import { createService, type Service } from '#server';
-import { entrance, marketForm } from './entrance.ts';
 import { createParts, type Parts } from './parts.ts';
+import { entrance, marketForm } from './routes/entrance.ts';
 import { allRoutes } from './routes/index.ts';
+import { STATUSES } from './routes/statuses.ts';
 import type { Settings } from './settings.ts';
-import { STATUSES } from './statuses.ts';
 
 /** The market: everybody's account, the apps that people publish, and the way to the services behind it. */
 export function createMarket(settings: Settings): Service & { parts: Parts } {

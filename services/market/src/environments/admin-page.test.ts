@@ -5,13 +5,13 @@ import { type TestContext, test } from 'node:test';
 import { createService } from '#server';
 import { asking } from '#tests/service';
 import { setEnv, tempDir } from '#tests/support';
-import { entrance, marketForm } from '../entrance.ts';
 import { signEnvPass } from '../envpass.ts';
 import { admin, cookieOf, startMarket } from '../market.fixture.ts';
 import { createParts } from '../parts.ts';
-import { envAdminRoutes } from '../routes/env-admin.ts';
+import { entrance, marketForm } from '../routes/entrance.ts';
+import { envAdminRoutes } from '../routes/environments/back-office.ts';
+import { STATUSES } from '../routes/statuses.ts';
 import { readSettings } from '../settings.ts';
-import { STATUSES } from '../statuses.ts';
 
 const PAGE = `<body><script>1</script>
 <script type="module" src="/env/admin/assets/env-admin.js"></script></body>`;

@@ -1,8 +1,8 @@
 import { asRecord, parseJson, Refusal } from '#common';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { answer, type RouteSpec, requestedUrl, route } from '#server';
-import type { Parts } from '../parts.ts';
-import type { Asked } from '../people/identities.ts';
+import type { Parts } from '../../parts.ts';
+import type { Asked } from '../../people/identities.ts';
 import {
   fetchPage,
   passOn,

@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import type { Parts } from '../parts.ts';
+import type { Parts } from '../../parts.ts';
 
 /** The key by which clients know what the market itself has signed. */
 export function signingKeyRoutes({ signing }: Parts): RouteSpec[] {

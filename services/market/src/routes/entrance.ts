@@ -1,7 +1,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { asRecord, Refusal } from '#common';
 import { askedHost, type Envelope, type Exchange, type ServiceOptions } from '#server';
-import type { Settings } from './settings.ts';
+import type { Settings } from '../settings.ts';
 
 /** How the market answers: `ok` with the data beside it, or the reason as `error` with the message and what helps on. */
 export function marketForm(corsOrigin: string): Envelope {

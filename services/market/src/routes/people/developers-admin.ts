@@ -1,10 +1,10 @@
 import { asRecord, Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import { appsByOwner } from '../admin/app-views.ts';
-import { audit } from '../audit.ts';
-import * as devs from '../devs.ts';
-import type { Parts } from '../parts.ts';
-import type { Asked } from '../people/identities.ts';
+import { appsByOwner } from '../../admin/app-views.ts';
+import { audit } from '../../audit.ts';
+import * as devs from '../../devs.ts';
+import type { Parts } from '../../parts.ts';
+import type { Asked } from '../../people/identities.ts';
 
 /** What administrators do with the profiles under which people publish, and developers' wishes for more apps. */
 export function developerAdminRoutes({ settings: { dataRoot }, identities }: Parts): RouteSpec[] {

@@ -1,11 +1,11 @@
 import { Refusal } from '#common';
 import { type RouteContext, type RouteSpec, route } from '#server';
-import { latestReviewEnvOf, reviewEnvView } from '../apps/staging/view.ts';
-import { knownApp } from '../apps/store/known-app.ts';
-import { reviewerOnly } from '../apps/submissions/reviewer.ts';
-import { audit } from '../audit.ts';
-import type { Parts } from '../parts.ts';
-import { isValidAppId } from '../store.ts';
+import { latestReviewEnvOf, reviewEnvView } from '../../apps/staging/view.ts';
+import { knownApp } from '../../apps/store/known-app.ts';
+import { reviewerOnly } from '../../apps/submissions/reviewer.ts';
+import { audit } from '../../audit.ts';
+import type { Parts } from '../../parts.ts';
+import { isValidAppId } from '../../store.ts';
 
 /** Where reviewers try a version out before they decide. */
 export function stagingRoutes(parts: Parts): RouteSpec[] {

@@ -1,11 +1,11 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { answer, type RouteSpec, route } from '#server';
-import { audit } from '../audit.ts';
-import type { Parts } from '../parts.ts';
-import { type Asked, clearUserCookie, requestUserToken, userCookie, userToken } from '../people/identities.ts';
-import { accountContact } from '../people/sign-in/account-contact.ts';
-import * as users from '../users.ts';
+import { audit } from '../../audit.ts';
+import type { Parts } from '../../parts.ts';
+import { type Asked, clearUserCookie, requestUserToken, userCookie, userToken } from '../../people/identities.ts';
+import { accountContact } from '../../people/sign-in/account-contact.ts';
+import * as users from '../../users.ts';
 
 const AT_ACCOUNT_PAGE = '未登录（使用者入口 /market/user/）';
 

@@ -3,17 +3,23 @@ import { Refusal } from '#common';
 import { isValidAppId, isValidVersion } from '#contracts/manifest';
 import type { VersionMeta } from '#contracts/market-apps';
 import { answer, contentType, type RouteContext, type RouteSpec, route, sendContent } from '#server';
-import { downloadAccess } from '../apps/delivery/access.ts';
-import { descriptorOf } from '../apps/delivery/descriptor.ts';
-import { packageDelivery, sendDownload } from '../apps/delivery/download.ts';
-import { nativeDelivery, typeOf } from '../apps/delivery/native.ts';
-import { appAddressElsewhere } from '../apps/delivery/origin.ts';
-import { AS_CONTRACT, AS_DOWNLOAD, AS_PACKAGE, latestPublished, publishedVersion } from '../apps/delivery/published.ts';
-import { openRunAsset } from '../apps/delivery/run.ts';
-import { RUN_CSP } from '../apps/types.ts';
+import { downloadAccess } from '../../apps/delivery/access.ts';
+import { descriptorOf } from '../../apps/delivery/descriptor.ts';
+import { packageDelivery, sendDownload } from '../../apps/delivery/download.ts';
+import { nativeDelivery, typeOf } from '../../apps/delivery/native.ts';
+import { appAddressElsewhere } from '../../apps/delivery/origin.ts';
+import {
+  AS_CONTRACT,
+  AS_DOWNLOAD,
+  AS_PACKAGE,
+  latestPublished,
+  publishedVersion,
+} from '../../apps/delivery/published.ts';
+import { openRunAsset } from '../../apps/delivery/run.ts';
+import { RUN_CSP } from '../../apps/types.ts';
+import type { Parts } from '../../parts.ts';
+import { getApp, readMeta } from '../../store.ts';
 import { replyHeaders } from '../entrance.ts';
-import type { Parts } from '../parts.ts';
-import { getApp, readMeta } from '../store.ts';
 
 const PACKAGE_TYPE = 'application/vnd.vapp';
 const NO_STORE = { 'cache-control': 'no-store' };

@@ -1,15 +1,15 @@
 import { asRecord, isAbsent, Refusal } from '#common';
 import type { PublicDev } from '#contracts/market-people';
 import { answer, type RouteSpec, route } from '#server';
-import { ownedApps } from '../admin/app-views.ts';
-import { audit } from '../audit.ts';
-import * as devs from '../devs.ts';
-import type { Parts } from '../parts.ts';
-import { clearDevCookie, devCookie, devToken } from '../people/identities.ts';
-import { requireDevLevel } from '../people/sign-in/dev-level.ts';
-import { signInDeveloper } from '../people/sign-in/developers.ts';
-import { listApps } from '../store.ts';
-import * as users from '../users.ts';
+import { ownedApps } from '../../admin/app-views.ts';
+import { audit } from '../../audit.ts';
+import * as devs from '../../devs.ts';
+import type { Parts } from '../../parts.ts';
+import { clearDevCookie, devCookie, devToken } from '../../people/identities.ts';
+import { requireDevLevel } from '../../people/sign-in/dev-level.ts';
+import { signInDeveloper } from '../../people/sign-in/developers.ts';
+import { listApps } from '../../store.ts';
+import * as users from '../../users.ts';
 
 const SIGN_IN_STATUSES = { bad_email: 403, not_found: 400 };
 

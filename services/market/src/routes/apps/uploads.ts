@@ -9,11 +9,11 @@ import {
   receiveFile,
   route,
 } from '#server';
-import { acceptUpload } from '../apps/uploads/accept.ts';
-import { requireUpload } from '../apps/uploads/gate.ts';
-import { removeUnpublishedApp, removeVersion } from '../apps/uploads/removal.ts';
-import type { Parts } from '../parts.ts';
-import { incomingFolder } from '../store.ts';
+import { acceptUpload } from '../../apps/uploads/accept.ts';
+import { requireUpload } from '../../apps/uploads/gate.ts';
+import { removeUnpublishedApp, removeVersion } from '../../apps/uploads/removal.ts';
+import type { Parts } from '../../parts.ts';
+import { incomingFolder } from '../../store.ts';
 
 const STATUSES = {
   app_delete_failed: 500,

@@ -1,7 +1,7 @@
 import { cutPoints, headerText, Refusal } from '#common';
 import { answer, BodyTooLarge, type RouteContext, type RouteSpec, requestedUrl, route } from '#server';
-import type { Parts } from '../parts.ts';
-import type { Operator } from '../people/back-office.ts';
+import type { Parts } from '../../parts.ts';
+import type { Operator } from '../../people/back-office.ts';
 import { type Door, dataDoor, releaseDoor } from './doors.ts';
 import { injectMarketSso } from './market-sso.ts';
 import {

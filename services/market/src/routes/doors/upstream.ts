@@ -10,7 +10,7 @@ import {
   type RouteContext,
   readBody,
 } from '#server';
-import type { Upstream } from '../settings.ts';
+import type { Upstream } from '../../settings.ts';
 
 const NEVER_STORED = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
 const PAGE_LIMIT_MS = 15_000;

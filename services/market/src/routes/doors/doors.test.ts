@@ -6,9 +6,9 @@ import type { ServiceRights } from '#contracts/market-people';
 import { readBody } from '#server';
 import { startUpstream } from '#tests/doubles/upstream';
 import { serve } from '#tests/support';
-import { signEnvPass } from '../envpass.ts';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../market.fixture.ts';
-import * as users from '../users.ts';
+import { signEnvPass } from '../../envpass.ts';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../../market.fixture.ts';
+import * as users from '../../users.ts';
 
 async function said(reply: ReturnType<TestMarket['send']>): Promise<string> {
   const { status, headers, body } = await reply;

@@ -2,10 +2,10 @@ import { asRecord, Refusal, textOf } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import type { PublicDev } from '#contracts/market-people';
 import { answer, type RouteContext, type RouteSpec, route } from '#server';
-import * as requests from '../app-key-requests.ts';
-import { scopesHaveWrite, termsFrom } from '../data/request-terms.ts';
-import type { Parts } from '../parts.ts';
-import { ownerOf } from '../store.ts';
+import * as requests from '../../app-key-requests.ts';
+import { scopesHaveWrite, termsFrom } from '../../data/request-terms.ts';
+import type { Parts } from '../../parts.ts';
+import { ownerOf } from '../../store.ts';
 
 const NOT_KEPT = { 'cache-control': 'no-store' };
 

@@ -1,7 +1,7 @@
 import { Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import type { DataReply } from '../data/channel.ts';
-import type { Parts } from '../parts.ts';
+import type { DataReply } from '../../data/channel.ts';
+import type { Parts } from '../../parts.ts';
 
 /** What accounts and approvers get from the data service, whose administrator the market is. */
 export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts): RouteSpec[] {

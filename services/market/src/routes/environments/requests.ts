@@ -1,9 +1,9 @@
 import { asRecord, Refusal } from '#common';
 import { ENV_REQUEST_STATUS_LABEL, type EnvRequestStatus } from '#contracts/market-environments';
 import { answer, type RouteContext, type RouteSpec, requestedUrl, route } from '#server';
-import { loadEnvRequests, newest, publicEnvRequest, type StoredRequest } from '../environments/requests/records.ts';
-import { envRequestVisibleTo, type Requester } from '../environments/requests/requester.ts';
-import type { Parts } from '../parts.ts';
+import { loadEnvRequests, newest, publicEnvRequest, type StoredRequest } from '../../environments/requests/records.ts';
+import { envRequestVisibleTo, type Requester } from '../../environments/requests/requester.ts';
+import type { Parts } from '../../parts.ts';
 
 const MINE = '/market/api/v1/center/my-env-requests';
 /** The back office asks below its own page: browsers send its pass nowhere else. */

@@ -1,9 +1,9 @@
 import { asRecord, cutUnits, Refusal, textOf } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import { answer, type RouteContext, type RouteSpec, route, routeGroup } from '#server';
-import { revealKey } from '../appkeys.ts';
-import type { KeyTerms } from '../data/key-issuing.ts';
-import type { Parts } from '../parts.ts';
+import { revealKey } from '../../appkeys.ts';
+import type { KeyTerms } from '../../data/key-issuing.ts';
+import type { Parts } from '../../parts.ts';
 
 const NOT_KEPT = { 'cache-control': 'no-store' };
 

@@ -1,13 +1,13 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { type RouteSpec, route } from '#server';
-import { audit } from '../audit.ts';
-import { ensureForUser } from '../devs.ts';
-import type { Parts } from '../parts.ts';
-import type { Asked, ConsoleIdentity } from '../people/identities.ts';
-import { isDevAllowed } from '../people/sign-in/dev-level.ts';
-import { listApps } from '../store.ts';
-import * as users from '../users.ts';
+import { audit } from '../../audit.ts';
+import { ensureForUser } from '../../devs.ts';
+import type { Parts } from '../../parts.ts';
+import type { Asked, ConsoleIdentity } from '../../people/identities.ts';
+import { isDevAllowed } from '../../people/sign-in/dev-level.ts';
+import { listApps } from '../../store.ts';
+import * as users from '../../users.ts';
 
 /** What administrators do with people's accounts, and the list of apps that an account may use. */
 export function accountAdminRoutes({ settings: { dataRoot }, identities, delivery }: Parts): RouteSpec[] {

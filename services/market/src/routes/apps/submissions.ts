@@ -1,11 +1,11 @@
 import { asRecord, newestFirst, textOf } from '#common';
 import { type RouteSpec, route } from '#server';
-import { decideVersion } from '../apps/submissions/decide.ts';
-import { takeOffline } from '../apps/submissions/offline.ts';
-import { reviewerOnly } from '../apps/submissions/reviewer.ts';
-import { submitVersion } from '../apps/submissions/submit.ts';
-import type { Parts } from '../parts.ts';
-import { getApp, listApps, listVersions } from '../store.ts';
+import { decideVersion } from '../../apps/submissions/decide.ts';
+import { takeOffline } from '../../apps/submissions/offline.ts';
+import { reviewerOnly } from '../../apps/submissions/reviewer.ts';
+import { submitVersion } from '../../apps/submissions/submit.ts';
+import type { Parts } from '../../parts.ts';
+import { getApp, listApps, listVersions } from '../../store.ts';
 
 /** The way of a version from its developer to the public, and out again. */
 export function submissionRoutes(parts: Parts): RouteSpec[] {

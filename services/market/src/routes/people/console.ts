@@ -1,8 +1,8 @@
 import { asRecord, Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import { audit } from '../audit.ts';
-import type { Parts } from '../parts.ts';
-import { authenticatePassword, listUsers } from '../users.ts';
+import { audit } from '../../audit.ts';
+import type { Parts } from '../../parts.ts';
+import { authenticatePassword, listUsers } from '../../users.ts';
 
 /** Signing in to the administrators' console, which the built-in accounts alone may do. */
 export function consoleRoutes({ settings, identities }: Parts): RouteSpec[] {

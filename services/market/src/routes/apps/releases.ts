@@ -1,10 +1,10 @@
 import { asRecord, Refusal } from '#common';
 import { type RouteContext, type RouteSpec, route } from '#server';
-import { clearTrial, setTrial } from '../apps/listings/trial.ts';
-import { releaseVersion } from '../apps/release/release.ts';
-import { releaseStatus, releaseView } from '../apps/release/views.ts';
-import { knownApp } from '../apps/store/known-app.ts';
-import type { Parts } from '../parts.ts';
+import { clearTrial, setTrial } from '../../apps/listings/trial.ts';
+import { releaseVersion } from '../../apps/release/release.ts';
+import { releaseStatus, releaseView } from '../../apps/release/views.ts';
+import { knownApp } from '../../apps/store/known-app.ts';
+import type { Parts } from '../../parts.ts';
 
 /** Which version of an app is online, which one is for trying out, and what production runs. */
 export function releaseRoutes(parts: Parts): RouteSpec[] {

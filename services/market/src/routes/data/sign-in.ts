@@ -2,10 +2,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, cutPoints, escapeHtml, Refusal, textOf } from '#common';
 import { answer, BodyTooLarge, type RouteSpec, readBody, route } from '#server';
-import type { Parts } from '../parts.ts';
-import { userCookie } from '../people/identities.ts';
-import { login } from '../users.ts';
-import { dataForbidden } from './forbidden.ts';
+import type { Parts } from '../../parts.ts';
+import { userCookie } from '../../people/identities.ts';
+import { login } from '../../users.ts';
+import { dataForbidden } from '../doors/forbidden.ts';
 
 const TEMPLATE = path.join(codeRoot, 'services/market/public/data/login.html');
 const WORKBENCH = '/data/admin/';

@@ -1,11 +1,11 @@
 import { asRecord, Refusal } from '#common';
 import { isValidAppId } from '#contracts/manifest';
 import { answer, type RouteSpec, route } from '#server';
-import * as requests from '../app-key-requests.ts';
-import { keyStanding } from '../data/key-status.ts';
-import { dataTokenFor } from '../data/token.ts';
-import type { Parts } from '../parts.ts';
-import { ownerOf } from '../store.ts';
+import * as requests from '../../app-key-requests.ts';
+import { keyStanding } from '../../data/key-status.ts';
+import { dataTokenFor } from '../../data/token.ts';
+import type { Parts } from '../../parts.ts';
+import { ownerOf } from '../../store.ts';
 
 /** An app's way to its data: how far its key is, and tokens for the running app. */
 export function appDataRoutes({ settings, identities, dataChannel, keyChecks }: Parts): RouteSpec[] {

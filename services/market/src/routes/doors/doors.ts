@@ -1,7 +1,7 @@
 import { Refusal } from '#common';
 import type { Answer } from '#server';
-import { dataForbidden, releaseForbidden } from '../back-office/forbidden.ts';
-import type { Settings } from '../settings.ts';
+import type { Settings } from '../../settings.ts';
+import { dataForbidden, releaseForbidden } from './forbidden.ts';
 import type { Target } from './upstream.ts';
 
 /** A service whose pages and calls browsers reach through the market. */
