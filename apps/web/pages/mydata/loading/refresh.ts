@@ -31,9 +31,7 @@ export async function refreshAll(): Promise<void> {
   Object.assign(state, { loadingAssets: true, loadingRequests: true });
   redrawParts();
   await loadAccount();
-  await Promise.all([loadCatalog(), loadAppList()]);
-  redrawParts();
-  await loadUserRequests();
+  await Promise.all([loadCatalog(), loadAppList(), loadUserRequests()]);
   settle();
   await loadAppDataKeys();
   settle();
