@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { startProduction } from '../../services/market/src/environments/production.fixture.ts';
 import { signEnvPass } from '../../services/market/src/envpass.ts';
 import * as users from '../../services/market/src/users.ts';
+import { startProduction } from '../market/production.ts';
 import { setEnv } from '../support.ts';
 import { openBackOffice } from './back-office.ts';
 import { openPage } from './browser.ts';

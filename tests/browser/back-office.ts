@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
-import type { TestMarket } from '../../services/market/src/market.fixture.ts';
+import type { TestMarket } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
 /** The environments' back office, in the browser of whoever has that session at the market. */

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { DataRequest } from '#contracts/data-service';
 import { admin, startData, type TestDataService } from '../../services/data/src/data-service.fixture.ts';
-import { startMarket, type TestMarket } from '../../services/market/src/market.fixture.ts';
+import { startMarket, type TestMarket } from '../market/market.ts';
 import { setEnv } from '../support.ts';
 import { startClient, type TestClient } from './client.ts';
 

@@ -1,13 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import {
-  packApp,
-  startEnvironments,
-  type TestEnvironments,
-  TOKEN,
-} from '../../services/envsvc/src/environments.fixture.ts';
 import { startUpstream } from '../doubles/upstream.ts';
+import { packApp, startEnvironments, type TestEnvironments, TOKEN } from '../environments.ts';
 import { openPage } from './browser.ts';
 
 /** The console as the market's door shows it, which adds the token. */

@@ -1,15 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { TOKEN } from '../../services/envsvc/src/environments.fixture.ts';
-import {
-  developer,
-  signIn,
-  slowApp,
-  type TestDeveloper,
-} from '../../services/market/src/environments/people.fixture.ts';
-import { type Production, startProduction } from '../../services/market/src/environments/production.fixture.ts';
-import type { TestMarket } from '../../services/market/src/market.fixture.ts';
+import { TOKEN } from '../environments.ts';
+import type { TestMarket } from '../market/market.ts';
+import { developer, signIn, slowApp, type TestDeveloper } from '../market/people.ts';
+import { type Production, startProduction } from '../market/production.ts';
 import { setEnv, until } from '../support.ts';
 import { openBackOffice } from './back-office.ts';
 import { openPage } from './browser.ts';

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { PASSWORD, startMarket } from '../../services/market/src/market.fixture.ts';
-import { newVersion } from '../../services/market/src/store.fixture.ts';
 import { putArtifact } from '../../services/market/src/store.ts';
 import * as users from '../../services/market/src/users.ts';
+import { PASSWORD, startMarket } from '../market/market.ts';
+import { newVersion } from '../market/versions.ts';
 import { serve } from '../support.ts';
 import { openPage } from './browser.ts';
 

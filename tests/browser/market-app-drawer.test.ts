@@ -4,12 +4,12 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { tempDir } from '#tests/support';
-import { asked, PUMPS } from '../../services/market/src/app-data/data-market.fixture.ts';
-import { publish } from '../../services/market/src/delivery/delivery.fixture.ts';
-import { developer } from '../../services/market/src/environments/people.fixture.ts';
-import { admin, PASSWORD, startMarket } from '../../services/market/src/market.fixture.ts';
-import { startReviews } from '../../services/market/src/submissions/review.fixture.ts';
-import { M, packed } from '../../services/market/src/uploads/uploads.fixture.ts';
+import { asked, PUMPS } from '../market/data.ts';
+import { admin, PASSWORD, startMarket } from '../market/market.ts';
+import { developer } from '../market/people.ts';
+import { publish } from '../market/published.ts';
+import { startReviews } from '../market/reviews.ts';
+import { M, packed } from '../market/uploads.ts';
 import { openPage } from './browser.ts';
 
 const button = (at: Page | Locator, name: string) => at.getByRole('button', { name, exact: true });

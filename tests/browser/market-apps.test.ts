@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { publish } from '../../services/market/src/delivery/delivery.fixture.ts';
-import { startMarket } from '../../services/market/src/market.fixture.ts';
+import { startMarket } from '../market/market.ts';
+import { publish } from '../market/published.ts';
 import { openPage } from './browser.ts';
 
 const FILES = {

@@ -3,12 +3,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { developer } from '../../services/market/src/environments/people.fixture.ts';
-import { startProduction } from '../../services/market/src/environments/production.fixture.ts';
-import type { TestMarket } from '../../services/market/src/market.fixture.ts';
-import { newVersion } from '../../services/market/src/store.fixture.ts';
 import { putArtifact, readMeta } from '../../services/market/src/store.ts';
-import { packed } from '../../services/market/src/uploads/uploads.fixture.ts';
+import type { TestMarket } from '../market/market.ts';
+import { developer } from '../market/people.ts';
+import { startProduction } from '../market/production.ts';
+import { packed } from '../market/uploads.ts';
+import { newVersion } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
 const OPS = { user: 'ops', password: 'ops pass 1' };

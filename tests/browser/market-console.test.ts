@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { publish } from '../../services/market/src/delivery/delivery.fixture.ts';
-import { developer } from '../../services/market/src/environments/people.fixture.ts';
-import { admin, PASSWORD, startMarket } from '../../services/market/src/market.fixture.ts';
+import { admin, PASSWORD, startMarket } from '../market/market.ts';
+import { developer } from '../market/people.ts';
+import { publish } from '../market/published.ts';
 import { openPage } from './browser.ts';
 
 const API = '/market/api/v1';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { dataAdmin, M, startDataMarket } from '../../services/market/src/app-data/data-market.fixture.ts';
-import { admin, PASSWORD } from '../../services/market/src/market.fixture.ts';
+import { dataAdmin, M, startDataMarket } from '../market/data.ts';
+import { admin, PASSWORD } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { buildZip } from '#artifact';
 import { codeRoot } from '#common';
-import { admin, PASSWORD, startMarket } from '../../services/market/src/market.fixture.ts';
+import { admin, PASSWORD, startMarket } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
 const API = '/market/api/v1';

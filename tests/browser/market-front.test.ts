@@ -5,8 +5,8 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { codeRoot } from '#common';
 import { setEnv } from '#tests/support';
-import { publish, store } from '../../services/market/src/delivery/delivery.fixture.ts';
-import { admin, startMarket } from '../../services/market/src/market.fixture.ts';
+import { admin, startMarket } from '../market/market.ts';
+import { publish, store } from '../market/published.ts';
 import { openPage } from './browser.ts';
 import { startClient } from './client.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
-import { slowApp } from '../../services/market/src/environments/people.fixture.ts';
-import { type Production, startProduction } from '../../services/market/src/environments/production.fixture.ts';
-import { PASSWORD } from '../../services/market/src/market.fixture.ts';
+import { PASSWORD } from '../market/market.ts';
+import { slowApp } from '../market/people.ts';
+import { type Production, startProduction } from '../market/production.ts';
 import { openPage } from './browser.ts';
 
 const button = (at: Page | Locator, name: string) => at.getByRole('button', { name, exact: true });

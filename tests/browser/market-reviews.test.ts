@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { until } from '#tests/support';
-import { manifest, type ReviewMarket, startReviews } from '../../services/market/src/submissions/review.fixture.ts';
+import { manifest, type ReviewMarket, startReviews } from '../market/reviews.ts';
 import { openPage } from './browser.ts';
 
 const button = (at: Page | ReturnType<Page['getByRole']>, name: string) =>

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { sha256 } from '#common';
-import { startMarket } from '../../services/market/src/market.fixture.ts';
+import { startMarket } from '../market/market.ts';
 import { startReleases, type TestReleases } from '../releases.ts';
 import { tempDir } from '../support.ts';
 import { openPage } from './browser.ts';

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Frame, Page } from 'playwright-core';
 import { admin, startData } from '../../services/data/src/data-service.fixture.ts';
-import { TOKEN as ENV_TOKEN } from '../../services/envsvc/src/environments.fixture.ts';
-import { publish } from '../../services/market/src/delivery/delivery.fixture.ts';
-import { developer } from '../../services/market/src/environments/people.fixture.ts';
-import { startProduction } from '../../services/market/src/environments/production.fixture.ts';
-import { PASSWORD } from '../../services/market/src/market.fixture.ts';
-import { startWebClient, type TestWebClient, TOKEN } from '../../services/web/src/web-client.fixture.ts';
+import { TOKEN as ENV_TOKEN } from '../environments.ts';
+import { PASSWORD } from '../market/market.ts';
+import { developer } from '../market/people.ts';
+import { startProduction } from '../market/production.ts';
+import { publish } from '../market/published.ts';
+import { startWebClient, type TestWebClient, TOKEN } from '../web-client.ts';
 import { openPage } from './browser.ts';
 
 const entry = ({ url }: TestWebClient) => `${url}/login?token=${encodeURIComponent(TOKEN)}`;

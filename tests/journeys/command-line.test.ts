@@ -5,9 +5,9 @@ import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
-import { admin } from '../../services/market/src/market.fixture.ts';
-import { manifest } from '../../services/market/src/submissions/review.fixture.ts';
 import { toolIn } from '../../services/market/tools/tools.fixture.ts';
+import { admin } from '../market/market.ts';
+import { manifest } from '../market/reviews.ts';
 import { M, startJourney, write } from './journey.ts';
 
 test('an app comes from its folder to three stations and a desktop, and back again', async (t) => {

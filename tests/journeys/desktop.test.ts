@@ -5,10 +5,10 @@ import { test } from 'node:test';
 import { proxyRequest } from '#server';
 import { startGateway, type TestGateway } from '#tests/gateway';
 import { serve, until } from '#tests/support';
-import { asked } from '../../services/market/src/app-data/data-market.fixture.ts';
-import { developer, said, type TestDeveloper } from '../../services/market/src/environments/people.fixture.ts';
-import { admin } from '../../services/market/src/market.fixture.ts';
 import * as users from '../../services/market/src/users.ts';
+import { asked } from '../market/data.ts';
+import { admin } from '../market/market.ts';
+import { developer, said, type TestDeveloper } from '../market/people.ts';
 import { M, startJourney } from './journey.ts';
 
 test('an app is built on data that was asked for, published, and reaches those who were granted it', async (t) => {

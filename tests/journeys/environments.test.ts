@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
-import { developer, said, signIn, slowApp } from '../../services/market/src/environments/people.fixture.ts';
-import { admin } from '../../services/market/src/market.fixture.ts';
-import { manifest } from '../../services/market/src/submissions/review.fixture.ts';
+import { admin } from '../market/market.ts';
+import { developer, said, signIn, slowApp } from '../market/people.ts';
+import { manifest } from '../market/reviews.ts';
 import { M, startJourney, write } from './journey.ts';
 
 test('a developer’s app reaches its environments from the client, and a broken version changes none', async (t) => {

@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
-import { type ReviewMarket, startReviews } from '../../services/market/src/submissions/review.fixture.ts';
 import { toolIn } from '../../services/market/tools/tools.fixture.ts';
+import { type ReviewMarket, startReviews } from '../market/reviews.ts';
 import { tempDir } from '../support.ts';
 
 export const M = '/market/api/v1';

@@ -4,9 +4,9 @@ import { createServer } from 'node:http';
 import path from 'node:path';
 import { test } from 'node:test';
 import { asRecord, sha256 } from '#common';
+import { HOST, packApp, startEnvironments } from '#tests/environments';
 import { startService } from '#tests/service';
 import { serve, tempDir } from '#tests/support';
-import { HOST, packApp, startEnvironments } from './environments.fixture.ts';
 
 test('each door opens to its own token, and some to everybody', async (t) => {
   const [open, closed] = await Promise.all([

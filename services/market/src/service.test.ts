@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startMarket } from './market.fixture.ts';
+import { startMarket } from '#tests/market/market';
 import { readSettings } from './settings.ts';
 
 test('settings that are empty or make no sense count as unset', () => {

@@ -3,8 +3,8 @@ import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { startMarket } from '#tests/market/market';
 import { tempDir } from '#tests/support';
-import { startMarket } from '../src/market.fixture.ts';
 import { toolIn } from './tools.fixture.ts';
 
 const has = (program: string) => spawnSync(program, ['-v']).error === undefined;

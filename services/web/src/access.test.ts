@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { cookieOf } from '../../market/src/market.fixture.ts';
-import { startWebClient, TOKEN } from './web-client.fixture.ts';
+import { cookieOf } from '#tests/market/market';
+import { startWebClient, TOKEN } from '#tests/web-client';
 
 const LOGIN = `/login?token=${encodeURIComponent(TOKEN)}`;
 

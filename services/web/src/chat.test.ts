@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { until } from '#tests/support';
-import { startWebClient } from './web-client.fixture.ts';
+import { startWebClient } from '#tests/web-client';
 
 const ask = (content: unknown, role = 'user') => ({ messages: [{ role, content }] });
 

@@ -3,7 +3,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { connect } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { freePort, serve } from '#tests/support';
-import { startWebClient, TOKEN } from './web-client.fixture.ts';
+import { startWebClient, TOKEN } from '#tests/web-client';
 
 interface Seen {
   by: string;

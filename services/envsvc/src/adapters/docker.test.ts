@@ -4,8 +4,8 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { VmRecord } from '#contracts/environments';
 import { installDocker } from '#tests/doubles/docker';
+import { packApp } from '#tests/environments';
 import { setEnv, tempDir } from '#tests/support';
-import { packApp } from '../environments.fixture.ts';
 import { loadDriver } from './index.ts';
 
 const record = (id: string) => ({ id, cpu: 0.5, memMB: 256, image: 'x', purpose: '', appId: 'pump' }) as VmRecord;

@@ -6,9 +6,9 @@ import { appendLine } from '#common';
 import type { Alert } from '#contracts/environment-alerts';
 import { startRobot } from '#tests/doubles/robot';
 import { startUpstream } from '#tests/doubles/upstream';
+import { HOST, startEnvironments, type TestEnvironments } from '#tests/environments';
 import { startService } from '#tests/service';
 import { until } from '#tests/support';
-import { HOST, startEnvironments, type TestEnvironments } from '../environments.fixture.ts';
 
 const dataOf = ({ folder }: TestEnvironments, name: string) => path.join(folder, 'services/var/envsvc', name);
 const evaluate = async (service: TestEnvironments, body?: object) =>

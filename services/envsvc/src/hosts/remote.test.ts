@@ -3,9 +3,9 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot, runChild } from '#common';
 import { installDocker } from '#tests/doubles/docker';
+import { HOST, packApp, startEnvironments } from '#tests/environments';
 import { startProgram } from '#tests/service';
 import { tempDir, until } from '#tests/support';
-import { HOST, packApp, startEnvironments } from '../environments.fixture.ts';
 
 const AGENT = path.join(codeRoot, 'services/env-agent/src/server.ts');
 const TOKEN = 'agent-token';

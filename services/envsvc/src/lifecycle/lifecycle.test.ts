@@ -5,8 +5,8 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { readLines } from '#common';
 import { installDocker } from '#tests/doubles/docker';
+import { packApp, startEnvironments, type TestEnvironments } from '#tests/environments';
 import { tempDir, until } from '#tests/support';
-import { packApp, startEnvironments, type TestEnvironments } from '../environments.fixture.ts';
 
 const folderOf = ({ folder }: TestEnvironments) => path.join(folder, 'services/var/envsvc');
 

@@ -5,8 +5,8 @@ import { test } from 'node:test';
 import { buildZip } from '#artifact';
 import type { ReleaseStep } from '#contracts/environment-releases';
 import { installDocker } from '#tests/doubles/docker';
+import { packApp, startEnvironments } from '#tests/environments';
 import { tempDir } from '#tests/support';
-import { packApp, startEnvironments } from '../environments.fixture.ts';
 
 const shortened = (steps: ReleaseStep[]) => steps.map(({ name, ok }) => `${name} ${ok}`).join(', ');
 

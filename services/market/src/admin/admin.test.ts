@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AdminCatalogView, AdminOverview } from '#contracts/market-admin';
 import type { VersionMeta } from '#contracts/market-apps';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '#tests/market/market';
+import { newVersion } from '#tests/market/versions';
 import { readAudit } from '../audit.ts';
 import { sso } from '../devs.ts';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
 import { putArtifact } from '../store.ts';
 
 const API = '/market/api/v1';

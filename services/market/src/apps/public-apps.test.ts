@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
-import { publish, store } from '../delivery/delivery.fixture.ts';
+import { startMarket } from '#tests/market/market';
+import { publish, store } from '#tests/market/published';
 import { setListing } from '../listings.ts';
-import { startMarket } from '../market.fixture.ts';
 import { metaPath, updateMeta } from '../store.ts';
 
 const M = '/market/api/v1';

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Blocker, CenterAppRow } from '#contracts/market-center';
+import { admin, cookieOf } from '#tests/market/market';
+import { startProduction } from '#tests/market/production';
+import { newVersion } from '#tests/market/versions';
 import type { TestService } from '#tests/service';
 import { audit } from '../audit.ts';
-import { startProduction } from '../environments/production.fixture.ts';
-import { admin, cookieOf } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
 import { putArtifact } from '../store.ts';
 
 const CENTER = '/market/api/v1/center';

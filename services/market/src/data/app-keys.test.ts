@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from '../app-data/data-market.fixture.ts';
-import { admin } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
+import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from '#tests/market/data';
+import { admin } from '#tests/market/market';
+import { newVersion } from '#tests/market/versions';
 import { putArtifact } from '../store.ts';
 
 test('a developer gets a key for an app, changes it for another one and loses it', async (t) => {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { dataAdmin, M, PUMPS, startDataMarket } from '#tests/market/data';
+import { admin, startMarket } from '#tests/market/market';
 import { startService } from '#tests/service';
 import { setEnv } from '#tests/support';
-import { dataAdmin, M, PUMPS, startDataMarket } from '../app-data/data-market.fixture.ts';
-import { admin, startMarket } from '../market.fixture.ts';
 import { createDataChannel } from './channel.ts';
 import { createDataKeyChecks, dataKeyGate } from './key-check.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { admin, startMarket } from '#tests/market/market';
+import { said } from '#tests/market/people';
+import { publish } from '#tests/market/published';
 import { serve } from '#tests/support';
-import { publish } from '../delivery/delivery.fixture.ts';
-import { admin, startMarket } from '../market.fixture.ts';
-import { said } from './people.fixture.ts';
 
 const M = '/market/api/v1';
 

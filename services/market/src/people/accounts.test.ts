@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '#tests/market/market';
 import type { TestService } from '#tests/service';
 import { readAudit } from '../audit.ts';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../market.fixture.ts';
 import * as users from '../users.ts';
 import { signInCodes } from './sign-in/codes.ts';
 

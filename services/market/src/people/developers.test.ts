@@ -3,10 +3,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { hashPassword } from '#identity';
+import { admin, cookieOf, PASSWORD, startMarket } from '#tests/market/market';
+import { newVersion } from '#tests/market/versions';
 import { readAudit } from '../audit.ts';
 import * as devs from '../devs.ts';
-import { admin, cookieOf, PASSWORD, startMarket } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
 import { putArtifact } from '../store.ts';
 
 const API = '/market/api/v1';

@@ -5,10 +5,10 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import { startGateway } from '#tests/gateway';
+import { M } from '#tests/market/data';
+import { startMarket } from '#tests/market/market';
+import { store } from '#tests/market/published';
 import { tempDir } from '#tests/support';
-import { M } from '../../app-data/data-market.fixture.ts';
-import { store } from '../../delivery/delivery.fixture.ts';
-import { startMarket } from '../../market.fixture.ts';
 import * as users from '../../users.ts';
 
 test('a desktop client upgrades an app from the market once its user was granted it', async (t) => {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
-import { publish, store } from '../../delivery/delivery.fixture.ts';
-import { admin, startMarket } from '../../market.fixture.ts';
+import { admin, startMarket } from '#tests/market/market';
+import { publish, store } from '#tests/market/published';
 import { readMeta, storedArtifactPath } from '../../store.ts';
 import * as users from '../../users.ts';
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ReviewRecord, VersionMeta } from '#contracts/market-apps';
 import type { Listing } from '#contracts/market-releases';
-import { newVersion } from '../../store.fixture.ts';
+import { newVersion } from '#tests/market/versions';
 import { summaryOf } from '../store/summaries.ts';
 import { decideAutoFollow, type FollowedEnv, versionStateOf } from './auto-follow.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { admin } from '#tests/market/market';
+import { startProduction } from '#tests/market/production';
 import { mutateCatalog } from '../../catalog.ts';
-import { startProduction } from '../../environments/production.fixture.ts';
-import { admin } from '../../market.fixture.ts';
 
 test('the online version follows what really runs in production', async (t) => {
   const { market, environments, publish, produce } = await startProduction(t, { simulated: true });

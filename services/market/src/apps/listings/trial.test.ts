@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startProduction } from '../../environments/production.fixture.ts';
+import { admin, cookieOf } from '#tests/market/market';
+import { startProduction } from '#tests/market/production';
 import { getListing } from '../../listings.ts';
-import { admin, cookieOf } from '../../market.fixture.ts';
 
 const PUMP = '/market/api/v1/apps/pump';
 

@@ -3,11 +3,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
+import { admin } from '#tests/market/market';
+import { inflating, M, packed, startSigningMarket } from '#tests/market/uploads';
+import { newVersion } from '#tests/market/versions';
 import { serve, tempDir } from '#tests/support';
-import { admin } from '../../market.fixture.ts';
-import { newVersion } from '../../store.fixture.ts';
 import { putArtifact, readMeta } from '../../store.ts';
-import { inflating, M, packed, startSigningMarket } from '../../uploads/uploads.fixture.ts';
 import { scanVersion } from './scan.ts';
 
 const runner = { 'x-pipeline-token': 'runner' };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startProduction } from '../../environments/production.fixture.ts';
+import { startProduction } from '#tests/market/production';
 import { createParts } from '../../parts.ts';
 import { readSettings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
 import type { RollbackEnvRow } from '#contracts/market-releases';
+import { admin } from '#tests/market/market';
+import { startProduction } from '#tests/market/production';
 import { readAudit } from '../../audit.ts';
-import { startProduction } from '../../environments/production.fixture.ts';
 import { fileOf, getListing, setListing } from '../../listings.ts';
-import { admin } from '../../market.fixture.ts';
 
 const PUMP = '/market/api/v1/apps/pump';
 

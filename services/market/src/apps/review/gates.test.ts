@@ -4,10 +4,10 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { buildZip } from '#artifact';
 import type { VersionMeta } from '#contracts/market-apps';
+import { newVersion } from '#tests/market/versions';
 import { serve, tempDir } from '#tests/support';
 import { backendUrlKind, runGates, summarize } from '../../review.ts';
 import { readSettings } from '../../settings.ts';
-import { newVersion } from '../../store.fixture.ts';
 
 const PUMPS = { system: 'BAS', deviceType: 'pump', dataDomains: ['level'] };
 const sound = { name: '水泵', description: '水位', author: 'A', requestedScopes: [PUMPS] };

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
 import { loadPublicKeys, verifyAny } from '#artifact';
-import { developerOf } from '../../app-data/data-market.fixture.ts';
-import { admin } from '../../market.fixture.ts';
+import { developerOf } from '#tests/market/data';
+import { admin } from '#tests/market/market';
+import { M, packed, startSigningMarket } from '#tests/market/uploads';
 import { readSettings } from '../../settings.ts';
 import { readMeta, sigPath } from '../../store.ts';
-import { M, packed, startSigningMarket } from '../../uploads/uploads.fixture.ts';
 import { signIfNeeded } from './co-signing.ts';
 import { loadSigning } from './signing.ts';
 

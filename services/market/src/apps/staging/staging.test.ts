@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
+import { M } from '#tests/market/data';
+import { admin } from '#tests/market/market';
+import { startReviews } from '#tests/market/reviews';
 import { until } from '#tests/support';
-import { M } from '../../app-data/data-market.fixture.ts';
 import { readAudit } from '../../audit.ts';
-import { admin } from '../../market.fixture.ts';
-import { startReviews } from '../../submissions/review.fixture.ts';
 
 const ENV = `${M}/apps/pump-a/review-env`;
 

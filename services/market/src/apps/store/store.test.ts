@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { newVersion } from '#tests/market/versions';
 import { tempDir } from '#tests/support';
-import { newVersion } from '../../store.fixture.ts';
 import * as store from '../../store.ts';
 
 const packed = Buffer.from('package');

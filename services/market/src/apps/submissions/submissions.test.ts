@@ -3,12 +3,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { generateKeyPair, loadPublicKeys, verifyAny } from '#artifact';
+import { developerOf, M } from '#tests/market/data';
+import { admin } from '#tests/market/market';
+import { manifest, startReviews } from '#tests/market/reviews';
 import { tempDir, until } from '#tests/support';
-import { developerOf, M } from '../../app-data/data-market.fixture.ts';
 import { readAudit } from '../../audit.ts';
 import { setListing } from '../../listings.ts';
-import { admin } from '../../market.fixture.ts';
-import { manifest, startReviews } from '../../submissions/review.fixture.ts';
 
 const ENV = `${M}/apps/pump-a/review-env`;
 

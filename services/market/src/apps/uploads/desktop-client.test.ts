@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { clientOf, developer } from '#tests/market/people';
+import { packed, startSigningMarket } from '#tests/market/uploads';
 import { writeApp } from '../../../../mock/src/apps/apps.fixture.ts';
-import { clientOf, developer } from '../../environments/people.fixture.ts';
 import { readMeta } from '../../store.ts';
-import { packed, startSigningMarket } from '../../uploads/uploads.fixture.ts';
 
 test('a desktop client publishes the apps of its user', async (t) => {
   const market = await startSigningMarket(t, { coSign: true });

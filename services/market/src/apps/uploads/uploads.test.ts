@@ -3,12 +3,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
-import { developerOf } from '../../app-data/data-market.fixture.ts';
-import { said } from '../../environments/people.fixture.ts';
-import { admin } from '../../market.fixture.ts';
-import { newVersion } from '../../store.fixture.ts';
+import { developerOf } from '#tests/market/data';
+import { admin } from '#tests/market/market';
+import { said } from '#tests/market/people';
+import { inflating, M, packed, startSigningMarket } from '#tests/market/uploads';
+import { newVersion } from '#tests/market/versions';
 import { putArtifact, readMeta } from '../../store.ts';
-import { inflating, M, packed, startSigningMarket } from '../../uploads/uploads.fixture.ts';
 
 const nativeHeaders = (manifest: object, more: Record<string, string> = {}) => ({
   ...admin,

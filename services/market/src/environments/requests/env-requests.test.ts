@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { admin } from '#tests/market/market';
+import { clientOf, developer, said, slowApp } from '#tests/market/people';
+import { startProduction } from '#tests/market/production';
 import { signEnvPass } from '../../envpass.ts';
-import { admin } from '../../market.fixture.ts';
-import { clientOf, developer, said, slowApp } from '../people.fixture.ts';
-import { startProduction } from '../production.fixture.ts';
 
 const MINE = '/market/api/v1/center/my-env-requests';
 const QUEUE = '/market/api/v1/env-requests';

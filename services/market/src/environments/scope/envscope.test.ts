@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
+import { admin } from '#tests/market/market';
+import { clientOf, developer, said, slowApp } from '#tests/market/people';
+import { startProduction } from '#tests/market/production';
 import { readAudit } from '../../audit.ts';
 import { setListing } from '../../listings.ts';
-import { admin } from '../../market.fixture.ts';
 import type { EnvironmentClient } from '../client.ts';
-import { clientOf, developer, said, slowApp } from '../people.fixture.ts';
-import { startProduction } from '../production.fixture.ts';
 import { createEnvActions } from './actions.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 

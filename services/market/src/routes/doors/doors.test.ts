@@ -5,9 +5,9 @@ import { readHeader } from '#common';
 import type { ServiceRights } from '#contracts/market-people';
 import { readBody } from '#server';
 import { startUpstream } from '#tests/doubles/upstream';
+import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '#tests/market/market';
 import { serve } from '#tests/support';
 import { signEnvPass } from '../../envpass.ts';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '../../market.fixture.ts';
 import * as users from '../../users.ts';
 
 async function said(reply: ReturnType<TestMarket['send']>): Promise<string> {

@@ -3,8 +3,8 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { buildZip } from '#artifact';
 import type { PublicVm } from '#contracts/environments';
-import { type ServiceReply, startService, type TestService } from '#tests/service';
-import { tempDir } from '#tests/support';
+import { type ServiceReply, startService, type TestService } from './service.ts';
+import { tempDir } from './support.ts';
 
 export const ROOMY = JSON.stringify({ vcpu: 1000, memMB: 1_000_000, diskGB: 100_000, vms: 1000 });
 export const HOST = { id: 'local', cpu: 1000, memMB: 1_000_000, diskGB: 100_000, maxVms: 1000 };

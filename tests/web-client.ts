@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test';
-import { type Completions, MODEL_KEY, startCompletions } from '#tests/doubles/completions';
-import { startService, type TestService } from '#tests/service';
+import { type Completions, MODEL_KEY, startCompletions } from './doubles/completions.ts';
+import { startService, type TestService } from './service.ts';
 
 export const TOKEN = 'web access token';
 

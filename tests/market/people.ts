@@ -2,10 +2,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { ServiceRights } from '#contracts/market-people';
-import { startGateway, type TestGateway } from '#tests/gateway';
-import type { ServiceReply } from '#tests/service';
-import { tempDir, until } from '#tests/support';
-import { cookieOf, type TestMarket } from '../market.fixture.ts';
+import { startGateway, type TestGateway } from '../gateway.ts';
+import type { ServiceReply } from '../service.ts';
+import { tempDir, until } from '../support.ts';
+import { cookieOf, type TestMarket } from './market.ts';
 
 export interface TestDeveloper {
   id: string;

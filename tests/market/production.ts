@@ -2,11 +2,11 @@ import fs from 'node:fs';
 import type { TestContext } from 'node:test';
 import { sha256 } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import { installDocker } from '#tests/doubles/docker';
-import { packApp, startEnvironments, type TestEnvironments, TOKEN } from '../../../envsvc/src/environments.fixture.ts';
-import { startMarket, type TestMarket } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
-import { putArtifact } from '../store.ts';
+import { putArtifact } from '../../services/market/src/store.ts';
+import { installDocker } from '../doubles/docker.ts';
+import { packApp, startEnvironments, type TestEnvironments, TOKEN } from '../environments.ts';
+import { startMarket, type TestMarket } from './market.ts';
+import { newVersion } from './versions.ts';
 
 export interface Production {
   market: TestMarket;

@@ -4,9 +4,9 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { deflateRawSync } from 'node:zlib';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
-import type { ServiceReply } from '#tests/service';
-import { tempDir } from '#tests/support';
-import { startMarket, type TestMarket } from '../market.fixture.ts';
+import type { ServiceReply } from '../service.ts';
+import { tempDir } from '../support.ts';
+import { startMarket, type TestMarket } from './market.ts';
 
 export const M = '/market/api/v1';
 

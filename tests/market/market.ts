@@ -1,8 +1,8 @@
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { PublicUser, ServiceRights } from '#contracts/market-people';
-import { type ServiceReply, startService, type TestService } from '#tests/service';
-import * as users from './users.ts';
+import * as users from '../../services/market/src/users.ts';
+import { type ServiceReply, startService, type TestService } from '../service.ts';
 
 export const admin = { 'x-market-token': 'market-token' };
 export const PASSWORD = 'pass word 1';

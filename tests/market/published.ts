@@ -1,9 +1,9 @@
 import { buildZip } from '#artifact';
 import { sha256 } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import type { TestMarket } from '../market.fixture.ts';
-import { newVersion } from '../store.fixture.ts';
-import { putArtifact } from '../store.ts';
+import { putArtifact } from '../../services/market/src/store.ts';
+import type { TestMarket } from './market.ts';
+import { newVersion } from './versions.ts';
 
 /** Puts a version of `pump-a` into a market's store, published unless told otherwise; `files` are the package's. */
 export async function publish(

@@ -1,12 +1,12 @@
 import type { TestContext } from 'node:test';
 import type { VersionMeta } from '#contracts/market-apps';
-import { installDocker } from '#tests/doubles/docker';
-import { startService, type TestService } from '#tests/service';
-import { startEnvironments, type TestEnvironments, TOKEN } from '../../../envsvc/src/environments.fixture.ts';
-import { M, PUMPS } from '../app-data/data-market.fixture.ts';
-import { publish } from '../delivery/delivery.fixture.ts';
-import { admin, startMarket, type TestMarket } from '../market.fixture.ts';
-import { readMeta } from '../store.ts';
+import { readMeta } from '../../services/market/src/store.ts';
+import { installDocker } from '../doubles/docker.ts';
+import { startEnvironments, type TestEnvironments, TOKEN } from '../environments.ts';
+import { startService, type TestService } from '../service.ts';
+import { M, PUMPS } from './data.ts';
+import { admin, startMarket, type TestMarket } from './market.ts';
+import { publish } from './published.ts';
 
 /** What a manifest says that passes every gate, once its data is granted. */
 export const manifest = {
