@@ -90,9 +90,6 @@ export function rowsTable(
     </div>`;
 }
 
-/** Two lines of a cell. */
-export const twoLines = (first: unknown, second: unknown) => html`${first}<div class="hint">${second}</div>`;
-
 const verdict = (ok: boolean | null) => (ok ? '通过' : ok === false ? '未过' : '跳过');
 
 export const gateTable = (gates: readonly GateCheck[]) =>

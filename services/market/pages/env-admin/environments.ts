@@ -2,9 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { EnvAction, MyEnvRow, MyEnvsView } from '#contracts/market-environments';
 import { confirm, type DataTable, dataTable, pageState, statTiles, type View, whileBusy } from '#kit';
 import { envStatusTag } from '#kit/environments';
+import { twoLines } from '../shared/blocks.ts';
 import { backfillOwners, listEnvironments, workOn } from './api.ts';
 import { askText } from './ask-text.ts';
-import { sizeText, toast, twoLines, typeTag, workButton } from './parts.ts';
+import { sizeText, toast, typeTag, workButton } from './parts.ts';
 import { noteSeen, SIGN_IN_ANEW, whyNot } from './session.ts';
 
 export interface Environments {

@@ -22,11 +22,6 @@ export function sizeText({ cpu, memMB, diskGB }: Pick<MyEnvRow, 'cpu' | 'memMB' 
   return `${cpu}C / ${memMB}MB / ${diskGB}G`;
 }
 
-/** A value with a second line below it. */
-export function twoLines(first: unknown, second: unknown): TemplateResult {
-  return html`<div>${first}</div><span class="hint">${second}</span>`;
-}
-
 interface Work {
   label: string;
   /** Asks first, where that is called for; false when the answer was no. */

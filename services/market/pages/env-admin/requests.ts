@@ -2,9 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { ENV_REQUEST_STATUS_LABEL, type EnvRequest, type EnvRequestStatus } from '#contracts/market-environments';
 import { confirm, dataTable, exactTime, pageState, statTiles, type View, whileBusy } from '#kit';
 import { requestStatusTag } from '#kit/environments';
+import { twoLines } from '../shared/blocks.ts';
 import { approve, listRequests, type RequestQueue, reject } from './api.ts';
 import { askText } from './ask-text.ts';
-import { sizeText, toast, twoLines, typeTag, workButton } from './parts.ts';
+import { sizeText, toast, typeTag, workButton } from './parts.ts';
 import { whyNot } from './session.ts';
 
 const SHORTEST_REASON = 4;

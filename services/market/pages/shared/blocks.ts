@@ -34,10 +34,15 @@ export function picker(
     </select>`;
 }
 
+/** A value in a list with what else tells it apart, if anything, below it. */
+export function twoLines(first: unknown, second: unknown): TemplateResult {
+  return html`${first}${second ? html`<div class="hint">${second}</div>` : nothing}`;
+}
+
 /** A moment in a narrow column: the day, and the time below it. */
 export function dayOverTime(at: string | null | undefined): TemplateResult {
   const [day, time] = dayAndTime(at).split(' ');
-  return html`${day}${time ? html`<div class="hint">${time}</div>` : nothing}`;
+  return twoLines(day, time);
 }
 
 /** What happened, newest first. `code` gives the mark its colour, as for a pill. */

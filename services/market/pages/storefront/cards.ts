@@ -1,9 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { ifDefined } from 'lit/directives/if-defined.js';
 import { dayAndTime, fileSize, whileBusy } from '#kit';
 import { tagChip, typeBadge } from '../shared/pills.ts';
+import { actionLink, shapeOf } from '../shared/ways.ts';
 import { categoryOf, type StoreApp } from './apps.ts';
-import { actionHref, actionLabel, shapeOf } from './ways.ts';
 
 const SHOWN_TAGS = 2;
 
@@ -45,19 +44,6 @@ export function smallCard(app: StoreApp, open: Open): TemplateResult {
       <p class="hint cut">${appId} · ${categoryOf(app).name}</p>
       ${actionLink(app, { look: 'small' })}
     </li>`;
-}
-
-interface LinkOptions {
-  look?: string;
-  text?: string;
-  version?: string;
-}
-
-/** Opens a web app in a window of its own; whatever is downloaded leaves the page where it is. */
-export function actionLink(app: StoreApp, { look = '', text, version }: LinkOptions): TemplateResult {
-  const runs = app.action === 'run';
-  return html`<a class="button ${look}" href=${actionHref(app, version)} target=${ifDefined(runs ? '_blank' : undefined)}
-    rel="noopener">${text ?? actionLabel(app)}</a>`;
 }
 
 /** A click on a card itself, not on what can be pressed in it. */

@@ -3,9 +3,8 @@ import type { PackageManifest } from '#contracts/manifest';
 import type { VersionRow } from '#contracts/market-apps';
 import { dayAndTime, drawer, facts, fileSize, latest } from '#kit';
 import { tagChip } from '../shared/pills.ts';
+import { actionLink, capabilitySummary, shapeOf } from '../shared/ways.ts';
 import { categoryOf, loadApp, publishedIn, type StoreApp } from './apps.ts';
-import { actionLink } from './cards.ts';
-import { capabilitySummary, shapeOf } from './ways.ts';
 
 interface Version extends VersionRow {
   manifest: Partial<PackageManifest> | null;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { actionHref, actionLabel, capabilitySummary } from '../shared/ways.ts';
 import { chipsOf, matching, type Sort, type StoreApp, storeIn } from './apps.ts';
-import { actionHref, actionLabel, capabilitySummary } from './ways.ts';
 
 const other = { id: 'other', name: '其他' };
 const categories = [

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { orDash } from '#kit';
+import { dayOf } from '../shared/texts.ts';
+import { actionLink, shapeOf } from '../shared/ways.ts';
 import type { GrantedApp, MyApps } from './api.ts';
 
 const ROLE_LABEL: Partial<Record<string, string>> = { ops: '运维', admin: '管理员' };
-const TYPE_LABEL = { web: 'Web 应用', cs: 'Windows 客户端', android: 'Android 应用', harmony: 'HarmonyOS 应用' };
-const DOWNLOAD_LABEL = { web: '下载', cs: '下载 Windows 版', android: '下载 APK', harmony: '下载 HAP' };
 
 /** What the account may use, each with the way to it. */
 export function myApps({ apps }: MyApps, leave: () => void): TemplateResult {
@@ -28,27 +28,13 @@ export function accountLine({ user: { email, name, role } }: MyApps): string {
 }
 
 function appRow(app: GrantedApp): TemplateResult {
-  const { appId, name, type, typeLabel, publishedVersion, publishedAt, description } = app;
+  const { appId, name, typeLabel, publishedVersion, publishedAt, description } = app;
   return html`
     <li>
-      <strong>${name || appId} <span class="tag">${typeLabel || TYPE_LABEL[type] || 'Web 应用'}</span></strong>
+      <strong>${name || appId} <span class="tag">${typeLabel || shapeOf(app).label}</span></strong>
       <span class="hint">${appId} · v${orDash(publishedVersion)} · 更新于 ${dayOf(publishedAt)}</span>
       <span>${description}</span>
-      ${linkTo(app)}
+      ${actionLink(app)}
     </li>
   `;
-}
-
-function linkTo({ appId, type, action, runPath, download }: GrantedApp): TemplateResult {
-  const id = encodeURIComponent(appId);
-  if (action === 'run') {
-    return html`<a class="button" href=${runPath || `/market/run/${id}/`} target="_blank" rel="noopener">打开</a>`;
-  }
-  return html`
-    <a class="button" href=${download?.path || `/market/get/${id}`}>${download?.label || DOWNLOAD_LABEL[type]}</a>`;
-}
-
-function dayOf(at: string | null): string {
-  const time = new Date(at ?? '');
-  return Number.isNaN(time.getTime()) ? '—' : time.toLocaleDateString('sv-SE'); // year, month and day in this order
 }

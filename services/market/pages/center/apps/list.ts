@@ -3,8 +3,8 @@ import type { CenterAppRow } from '#contracts/market-center';
 import { STATE_LABELS } from '#contracts/market-center';
 import type { CenterApps } from '#contracts/market-center-views';
 import { type Address, dataTable, goTo, orDash } from '#kit';
-import { dayOverTime, picker } from '../../shared/blocks.ts';
-import { empty, head, twoLines, unreachable } from '../parts.ts';
+import { dayOverTime, picker, twoLines } from '../../shared/blocks.ts';
+import { empty, head, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { appBadge, deployBadge, listingBadge, versionBadge } from '../words.ts';
 

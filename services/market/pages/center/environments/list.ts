@@ -3,8 +3,8 @@ import type { Alert } from '#contracts/environment-alerts';
 import type { EnvOverview, HostView, OverviewVm, Resources } from '#contracts/environments';
 import type { CenterEnvs } from '#contracts/market-center-views';
 import { dataTable, goTo, orDash, statTiles, statusTag } from '#kit';
-import { card } from '../../shared/blocks.ts';
-import { away, banner, empty, head, rowsTable, twoLines } from '../parts.ts';
+import { card, twoLines } from '../../shared/blocks.ts';
+import { away, banner, empty, head, rowsTable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { page } from '../session.ts';
 import { envTypeBadge, secondTime } from '../words.ts';
@@ -28,7 +28,7 @@ export function environmentList(): Screen {
       {
         title: '类型',
         value: ({ envType }) => envType,
-        cell: ({ envType, envTypeSource }) => twoLines(envTypeBadge(envType), envTypeSource || nothing),
+        cell: ({ envType, envTypeSource }) => twoLines(envTypeBadge(envType), envTypeSource),
       },
       {
         title: '状态',
@@ -39,7 +39,7 @@ export function environmentList(): Screen {
       {
         title: '应用 / 版本',
         value: ({ appId }) => appId,
-        cell: ({ appId, appVersion }) => twoLines(orDash(appId), appVersion || nothing),
+        cell: ({ appId, appVersion }) => twoLines(orDash(appId), appVersion),
       },
       { title: '端口', cell: () => '—' }, // no list of environments names them
       { title: '', class: 'actions', cell: (vm) => (vm.envType ? nothing : typeButton(vm)) },

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { MyAppRow, MyAppsView } from '#contracts/market-center';
 import { type DataTable, dataTable, goTo, pageState, type Reply } from '#kit';
-import { card } from '../../shared/blocks.ts';
-import { head, twoLines, unreachable } from '../parts.ts';
+import { card, twoLines } from '../../shared/blocks.ts';
+import { head, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { wayTo } from '../session.ts';
 import { deployBadge, listingBadge, versionBadge } from '../words.ts';

@@ -1,7 +1,8 @@
-import { html, nothing, type TemplateResult } from 'lit';
+import { html, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { type Column, dayAndTime, orDash, whileBusy } from '#kit';
+import { twoLines } from '../../shared/blocks.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { requestStatusPill } from '../../shared/pills.ts';
@@ -11,10 +12,6 @@ import { approveDataRequest, rejectDataRequest } from './decisions.ts';
 type Asked = AppKeyRequest | DataRequest;
 type Reload = () => Promise<void>;
 
-/** Two lines, of which the second may be missing. */
-const lines = (first: unknown, second: unknown): TemplateResult =>
-  html`${orDash(first)}${second ? html`<div class="hint">${second}</div>` : nothing}`;
-
 const ID = { title: '申请', class: 'code slim', cell: ({ id }: Asked) => id };
 const REQUESTER = { title: '申请人', class: 'slim', cell: ({ requester }: Asked) => orDash(requester) };
 const STATUS = { title: '状态', cell: ({ status }: Asked) => requestStatusPill(status) };
@@ -23,12 +20,12 @@ const STATUS = { title: '状态', cell: ({ status }: Asked) => requestStatusPill
 export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
   ID,
   REQUESTER,
-  { title: '应用', class: 'slim', cell: ({ appId, contact }) => lines(appId, contact) },
+  { title: '应用', class: 'slim', cell: ({ appId, contact }) => twoLines(orDash(appId), contact) },
   { title: '范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
   {
     title: '用途',
     class: 'long',
-    cell: ({ purpose, writePurpose }) => lines(purpose, writePurpose && `写权限：${writePurpose}`),
+    cell: ({ purpose, writePurpose }) => twoLines(orDash(purpose), writePurpose && `写权限：${writePurpose}`),
   },
   { title: '期限', cell: ({ days }) => `${days || 365} 天` },
   STATUS,
@@ -55,16 +52,20 @@ export const keyRequestDecisions = (request: AppKeyRequest, load: Reload): Templ
 export const userColumns = (load: Reload): Column<DataRequest>[] => [
   ID,
   REQUESTER,
-  { title: '应用 / 环境', class: 'slim', cell: ({ appId, envId }) => lines(appId, envId) },
+  { title: '应用 / 环境', class: 'slim', cell: ({ appId, envId }) => twoLines(orDash(appId), envId) },
   {
     title: '范围（中文）',
     class: 'long',
     cell: ({ system, category }) => `${textOf(SYSTEM_NAME, system)} / ${textOf(DOMAIN_NAME, category)}（只读）`,
   },
-  { title: '用途', class: 'long', cell: ({ purpose, reason }) => lines(purpose, reason && `驳回：${reason}`) },
+  {
+    title: '用途',
+    class: 'long',
+    cell: ({ purpose, reason }) => twoLines(orDash(purpose), reason && `驳回：${reason}`),
+  },
   { title: '期限', cell: ({ days }) => `${days || '—'} 天` },
   STATUS,
-  { title: '时间', cell: ({ at, decidedAt }) => lines(dayAndTime(at), decidedAt && dayAndTime(decidedAt)) },
+  { title: '时间', cell: ({ at, decidedAt }) => twoLines(dayAndTime(at), decidedAt && dayAndTime(decidedAt)) },
   {
     title: '操作',
     class: 'actions',

@@ -1,3 +1,5 @@
+import { html, type TemplateResult } from 'lit';
+import { ifDefined } from 'lit/directives/if-defined.js';
 import type { ManifestType } from '#contracts/manifest';
 import type { DeliveryFields } from '#contracts/market-apps';
 
@@ -32,6 +34,19 @@ export function actionHref({ appId, type, action, runPath, download }: Delivered
 
 export function actionLabel(app: Delivered): string {
   return app.action === 'run' ? '打开' : app.download?.label || shapeOf(app).action;
+}
+
+interface LinkOptions {
+  look?: string;
+  text?: string;
+  version?: string;
+}
+
+/** Opens a web app in a window of its own; whatever is downloaded leaves the page where it is. */
+export function actionLink(app: Delivered, { look = '', text, version }: LinkOptions = {}): TemplateResult {
+  const runs = app.action === 'run';
+  return html`<a class="button ${look}" href=${actionHref(app, version)} target=${ifDefined(runs ? '_blank' : undefined)}
+    rel="noopener">${text ?? actionLabel(app)}</a>`;
 }
 
 const CAP_TEXT: Record<string, [text: string, kind: 'read' | 'write']> = {
