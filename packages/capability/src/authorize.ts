@@ -61,7 +61,8 @@ export async function authorize(
   }
   const autoApproved = tier === 'full' && context.permissionTrusted === true;
   if (reason && !autoApproved) {
-    return { kind: 'held', matchedGrantId, message: message || '该操作需要审批，未下发' };
+    // The guard's own words would say that nobody can approve it: it knows of no approvers, and nothing of tickets.
+    return { kind: 'held', matchedGrantId, message: '该操作需要审批，未下发' };
   }
   return { kind: 'allowed', matchedGrantId, autoApproved };
 }

@@ -125,7 +125,7 @@ test('a held write says what waits for whom', async (t) => {
     appId: 'demo-app',
     requiresApproval: true,
     reason: 'approval_required',
-    message: "需审批：角色 'reviewer' 尚未配置复核人，strict 策略下审批不可完成（fail-closed）",
+    message: '该操作需要审批，未下发',
     requested: WRITE,
     matchedGrantId: 'demo-write-1',
     executed: false,

@@ -11,6 +11,7 @@ declare global {
 }
 
 let adminBase = '';
+let here = false;
 let loaded = false;
 let pending: Promise<string> | undefined;
 
@@ -38,6 +39,9 @@ function isBlocked(host: string): boolean {
   return Boolean(domain) && (host === domain || host.endsWith(`.${domain}`));
 }
 
+/** No workbench is set up: this machine keeps the held writes, and they are approved in a terminal. */
+export const approvedHere = () => here;
+
 export function currentAdminBase(): string {
   return adminBase || fallback();
 }
@@ -47,6 +51,7 @@ export function ensureAdminBase(): Promise<string> {
   if (loaded) return Promise.resolve(adminBase);
   pending ??= serviceSettings().then((reply) => {
     adminBase = approvalAdminBase(reply.data ?? reply.body);
+    here = !adminBase && reply.data?.configured === false;
     loaded = true;
     pending = undefined;
     applyAdminBase(document);
@@ -64,6 +69,7 @@ export function applyAdminBase(root: ParentNode, base = currentAdminBase()): num
 
 export function _resetAdminBase(base = ''): void {
   adminBase = base;
+  here = false;
   loaded = base !== '';
   pending = undefined;
 }

@@ -17,17 +17,20 @@ export function mergeApprovals(bubble: HTMLElement | null, list: ApprovalCard[])
   const shown = HELD.get(bubble) ?? [];
   const cards = dedupeApprovals([...shown, ...incoming]);
   HELD.set(bubble, cards);
-  render(
-    repeat(
-      cards,
-      ({ approvalId }) => approvalId,
-      (card) => approvalCardHtml(card),
-    ),
-    area,
-  );
+  const draw = () => drawCards(area, HELD.get(bubble)!);
+  draw();
   area.hidden = false;
-  void ensureAdminBase();
+  void ensureAdminBase().then(draw); // it tells where they are approved
   return cards.length - shown.length;
+}
+
+function drawCards(area: HTMLElement, cards: ApprovalCard[]): void {
+  const drawn = repeat(
+    cards,
+    ({ approvalId }) => approvalId,
+    (card) => approvalCardHtml(card),
+  );
+  render(drawn, area);
 }
 
 function newArea(bubble: HTMLElement): HTMLElement {

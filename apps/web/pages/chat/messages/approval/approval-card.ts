@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { copy } from '../copy.ts';
-import { approvalUrl, currentAdminBase } from './admin-base.ts';
+import { approvalUrl, approvedHere, currentAdminBase } from './admin-base.ts';
 import { type ApprovalCard, dedupeApprovals } from './approval-records.ts';
 
 const STATUS: Record<string, string> = {
@@ -33,17 +33,23 @@ export function approvalCardHtml(card: ApprovalCard, base = currentAdminBase()):
       ${row('审批单号', numberHtml(approvalId))} ${message ? row('说明', message) : nothing}
       ${agentName ? row('来源', sourceHtml(card)) : nothing}
     </dl>
-    <footer>
-      <a
-        class="button small approval-link"
-        href=${approvalUrl(base)}
-        target="_blank"
-        rel="noopener noreferrer"
-        title="在数据资产后台打开审批入口"
-      >去审批 ↗</a>
-      <span class="hint">批准入口在数据资产后台；批准后回到本会话刷新即可看到结果。</span>
-    </footer>
+    <footer>${!base && approvedHere() ? IN_TERMINAL : workbenchLink(base)}</footer>
   </section>`;
+}
+
+const IN_TERMINAL = html`<span class="hint">
+  还没有设置数据资产服务，写操作就在这台电脑上审批：在 Tarnello 的文件夹里打开终端，运行 <code>npm run approve</code>
+</span>`;
+
+function workbenchLink(base: string): TemplateResult {
+  return html`<a
+      class="button small approval-link"
+      href=${approvalUrl(base)}
+      target="_blank"
+      rel="noopener noreferrer"
+      title="在数据资产后台打开审批入口"
+    >去审批 ↗</a>
+    <span class="hint">批准入口在数据资产后台；批准后回到本会话刷新即可看到结果。</span>`;
 }
 
 function row(label: string, value: unknown): TemplateResult {
