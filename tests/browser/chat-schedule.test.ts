@@ -51,4 +51,10 @@ test('an open chat page runs what is due and what was missed, each once, unless 
   await until('the refusal is told', async () => (await outcome('s1')) === 'failed 队列暂停/已满，未执行');
   assert.equal(await page.locator('.queue-item').count(), 1);
   assert.equal(client.model.requests.length, 3, 'no run came twice');
+
+  await page.locator('.queue-item').getByText('删除').click(); // what nobody waits for any more still holds the tasks
+  await page.getByRole('button', { name: '继续队列' }).click();
+  await page.locator('#queueTray').waitFor({ state: 'hidden' });
+  await client.gateway.send('POST', '/schedules/s1/run');
+  await until('the task runs again', async () => (await outcome('s1')) === 'ok 巡检正常');
 });

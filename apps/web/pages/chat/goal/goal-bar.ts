@@ -85,7 +85,7 @@ async function resume(): Promise<void> {
   if (!goal) return;
   if (!goal.canContinue) return sayLimit(goal.maxRounds); // there are no more rounds to give
   addNotice('目标已继续。');
-  if (currentQueue().items.length === 0) unpauseQueue(); // an empty one shows no button for that
+  if (currentQueue().items.length === 0) unpauseQueue(); // nothing waits that the user held back
   if (!queueRound(goal)) addNotice('待发送队列还在暂停：点队列托盘上的「继续队列」就会开始跑。');
   renderGoalBar();
 }

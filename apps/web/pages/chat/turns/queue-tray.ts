@@ -25,7 +25,7 @@ export function initQueueUi(): void {
   if (!tray) return;
   const draw = () => {
     const queue = currentQueue();
-    tray.hidden = queue.items.length === 0;
+    tray.hidden = queue.items.length === 0 && !queue.paused; // a pause also holds scheduled tasks: it can be ended here
     queueMicrotask(refocus); // the pressed button may be gone with its row
     return trayOf(queue);
   };
