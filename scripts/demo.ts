@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { seedDemoAuthz } from '#capability';
+import { seedDemoAuthz, TEMPLATE_PUMP } from '#capability';
 import { installPath, isRecord, readJson, replaceJson } from '#common';
 import { type EnginePump, engineListener } from '#tests/doubles/engine';
 
@@ -32,6 +32,7 @@ export async function startDemo(gateway: string): Promise<NodeJS.ProcessEnv> {
     ENGINE_BASE: `http://127.0.0.1:${(engine.address() as AddressInfo).port}`,
     DATA_BASE: '', // a data service would lead to real equipment
     DATA_DEVKEY_WRITE: '1', // so that writes are held; without it they are refused
+    AUTH_LEGACY_APPID: '1', // the app templates have no key, and nobody here could issue one
     CAP_PERMISSION: 'standard',
     DATA_AUTH_ADMIN_TOKEN: token,
     DAVUDOV_USERDATA: installPath('var', 'demo', 'user'),
@@ -45,8 +46,8 @@ export async function startDemo(gateway: string): Promise<NodeJS.ProcessEnv> {
 
 /** The pumps that the client may use from the start. The first is called as in the pages' examples. */
 function demoPumps(): EnginePump[] {
-  const { grants } = seedDemoAuthz();
+  const { grants } = seedDemoAuthz([TEMPLATE_PUMP]);
   const codes = grants.flatMap(({ scope }) => (scope as { deviceIds?: string[] }).deviceIds ?? []);
-  const names = ['潜污泵03-12', '潜污泵03-12_OUT', '潜污泵03-04', '潜污泵03-04_OUT'];
+  const names = ['潜污泵03-12', '潜污泵03-12_OUT', '潜污泵03-04', '潜污泵03-04_OUT', '排水泵03-04'];
   return [...new Set(codes)].map((code, index) => ({ code, name: names[index] ?? code, online: index === 0 }));
 }

@@ -56,6 +56,9 @@ test('the README leads from the start to a level that was read and a write that 
   await ask(SWITCH);
   await answers(inside).getByText('等待审批').waitFor();
   assert.match(await questions(inside).last().innerText(), /03-12/);
+  const card = inside.locator('.approval-card');
+  await card.getByText(APPROVE, { exact: true }).waitFor();
+  assert.doesNotMatch(await card.innerText(), /去审批|不可完成/, 'there is no workbench to go to');
   const approving = shell(APPROVE);
   await approving.says(/APumpStartStopControl = 1 on K0801AB-DUV-01-02/);
   approving.child.stdin!.end('y\n');
@@ -69,6 +72,11 @@ test('the README leads from the start to a level that was read and a write that 
     ['device.set_property', 'approval_required', 'key'],
     ['device.get_properties', 'success', 'key'],
   ]);
+
+  const gateway = `http://127.0.0.1:${started.gatewayPort}`;
+  await page.request.post(`${gateway}/apps/from-template`, { data: { template: 'pump-card', name: 'pump' } });
+  const preview = await openPage(t, `${gateway}/apps/pump/file?path=index.html`);
+  await preview.locator('#level').getByText('1.42').waitFor();
 
   const again = shell(START);
   await again.says(/^Tarnello runs already: http/);

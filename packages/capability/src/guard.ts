@@ -53,8 +53,16 @@ export const LAB_DEVICES = [
 ] as const;
 const [LAB_PUMP] = LAB_DEVICES;
 
-/** What a client without a data service starts with: apps that show each way in which a call is decided. */
-export function seedDemoAuthz(): Required<Pick<GuardData, 'apps' | 'capabilities' | 'grants'>> {
+/** The pump that the app templates show until they are given another one. */
+export const TEMPLATE_PUMP = 'K0902QM-PDR-03-04';
+
+/**
+ * What a client without a data service starts with: apps that show each way in which a call is decided. The first may
+ * also read the devices in `more`.
+ */
+export function seedDemoAuthz(
+  more: readonly string[] = [],
+): Required<Pick<GuardData, 'apps' | 'capabilities' | 'grants'>> {
   const reads = ['device.list', 'device.get_properties', 'device.get_attributes', 'device.get_operation_status'];
   const onLabPump = { capabilityId: 'device.get_properties', access: 'read', scope: { deviceIds: [LAB_PUMP] } };
   return {
@@ -70,7 +78,7 @@ export function seedDemoAuthz(): Required<Pick<GuardData, 'apps' | 'capabilities
         capabilityId,
         access: 'read',
         // The device list is asked of a whole site; such a call names no device.
-        scope: capabilityId === 'device.list' ? {} : { deviceIds: [...LAB_DEVICES] },
+        scope: capabilityId === 'device.list' ? {} : { deviceIds: [...LAB_DEVICES, ...more] },
       })),
       {
         grantId: 'demo-write-1',

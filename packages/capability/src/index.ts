@@ -19,7 +19,7 @@ export {
   errorKind,
   type RefusalReason,
 } from './errors.ts';
-export { createGuard, type Guard, type GuardData, LAB_DEVICES, seedDemoAuthz } from './guard.ts';
+export { createGuard, type Guard, type GuardData, LAB_DEVICES, seedDemoAuthz, TEMPLATE_PUMP } from './guard.ts';
 export { type CapabilityHandler, HANDLERS } from './handlers.ts';
 export { type CapabilityRegistry, createRegistry } from './registry.ts';
 export * from './service.ts';
