@@ -60,8 +60,8 @@ test('the about page keeps the log of upgrades', async (t) => {
   install('\uFEFF{"version":"1.0.0","builtAt":"2026-01-01T08:00:00","hostRuntime":"host-1"}');
   const first = await about();
   assert.deepEqual(
-    [first.name, first.version, first.hostRuntime, first.changelog],
-    ['Tarnello', '1.0.0', 'host-1', []],
+    [first.name, first.version, first.hostRuntime, first.changelog, first.homepage],
+    ['Tarnello', '1.0.0', 'host-1', [], ''], // no page is linked to that nobody has set up
   );
   assert.deepEqual(steps(first), [[null, '1.0.0']]);
   install('{"version":"1.1.0"}');

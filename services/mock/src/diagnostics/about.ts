@@ -6,7 +6,6 @@ import { parseChangelog, parseHistory } from './release-notes.ts';
 import { noteVersion, readUpgrades } from './upgrades.ts';
 import { buildInfo } from './version.ts';
 
-const HOMEPAGE = 'https://tarnello.example';
 const RUNTIME = 'DSH（智能体运行时）· headless';
 const TOOLS = [
   'device_list',
@@ -21,7 +20,7 @@ export function aboutInfo(): AboutInfo {
   const build = buildInfo();
   const project = readJson<Record<string, unknown>>(installPath('package.json'), {}, isRecord);
   const version = build.version || textOf(project.version) || '0.1.0';
-  const homepage = textOf(project.homepage) || HOMEPAGE;
+  const homepage = textOf(project.homepage);
   const { repository } = project;
   const brand = readBrand();
   noteVersion({ version, builtAt: build.builtAt });
