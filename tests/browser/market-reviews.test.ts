@@ -80,13 +80,13 @@ test('a version goes back with a comment, and nobody decides about one that wait
   await comment.fill('请补上车站');
   await button(page, '刷新').click();
   await button(page, '重跑探测').click();
-  await button(page, '驳回退回开发版').click();
-  await says(page, '已驳回 pump-a@1.1.0，退回开发版');
-  assert.equal((await stored('1.1.0'))?.reviews?.at(-1)?.comment, '请补上车站');
-
   await page.getByPlaceholder(/^搜索应用/).fill('');
   await page.getByRole('button', { name: /v1\.2\.0/ }).waitFor();
-  await page.getByRole('button', { name: /v1\.0\.0/ }).focus();
+  await button(page, '驳回退回开发版').click();
+  await says(page, '已驳回 pump-a@1.1.0，退回开发版');
+  await page.locator(':focus').getByText('v1.0.0').waitFor(); // who has waited longest
+  assert.equal((await stored('1.1.0'))?.reviews?.at(-1)?.comment, '请补上车站');
+
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await button(page, '通过并发布').waitFor();
   await page.keyboard.press('Tab');
