@@ -85,3 +85,16 @@ test('a version goes to production environment by environment, comes back, and i
   await button(page.getByRole('dialog', { name: '下架版本' }), '下架').click();
   await version('2.0.0').getByText('已下架').waitFor();
 });
+
+test('an app that needs no environment is shown to the public without one', async (t) => {
+  const production = await startProduction(t, { settings: { MARKET_OPS_PASS: PASSWORD } });
+  await production.publish('1.0.0');
+  const page = await openVersions(t, production);
+  await button(page, '发布到线上').click();
+  await button(page, '确认发布').click();
+  await page.getByRole('dialog', { name: '没有可以部署的 prod 环境' }).waitFor();
+  await button(page, '只公开，不部署').click();
+  await says(page, '已在应用市场公开 v1.0.0');
+  const { apps } = (await production.market.get('/market/api/v1/apps')).body;
+  assert.equal(apps[0].publishedVersion, '1.0.0');
+});

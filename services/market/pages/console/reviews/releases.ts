@@ -61,7 +61,12 @@ export async function releaseVersion(
   const [verb, path, note] = rollback ? ['回退', 'release/rollback', '控制台回退'] : ['发布', 'release', '控制台发布'];
   underWay.set(appId, `正在${verb} v${version}，可能需要几分钟`);
   page.redraw();
-  const reply = await ask(appPath(appId, path), { body: { version, note, ...plan }, ...ENVIRONMENT_WORK });
+  const send = (more: ReleasePlan) =>
+    ask(appPath(appId, path), { body: { version, note, ...more }, ...ENVIRONMENT_WORK });
+  let reply = await send(plan);
+  const nowhereToRun = !rollback && ['no_prod_env', 'env_not_configured'].includes(reply.body?.error);
+  const shownOnly = nowhereToRun && (await withoutDeployment(appId, version));
+  if (shownOnly) reply = await send({ deploy: false });
   underWay.delete(appId);
   page.redraw();
   if (reply.status === 0) {
@@ -69,15 +74,23 @@ export async function releaseVersion(
     toast(`与市场的连接中断，${verb}可能仍在进行；请稍后刷新，查看线上版本`, 'warn', READING_MS);
     return true;
   }
-  const done = rollback
-    ? `已回退到 v${version}`
-    : plan.gray
-      ? `已按环境灰度发布 v${version}`
-      : `已发布 v${version} 到线上`;
+  const released = plan.gray ? `已按环境灰度发布 v${version}` : `已发布 v${version} 到线上`;
+  const done = rollback ? `已回退到 v${version}` : shownOnly ? `已在应用市场公开 v${version}` : released;
   return tellOutcome(reply, done, `${verb}失败`);
 }
 
+/** An app without a back end needs no environment: browsers open it at the market itself. */
+function withoutDeployment(appId: string, version: string): Promise<boolean> {
+  return confirm({
+    title: '没有可以部署的 prod 环境',
+    text: `${appId} 没有正式环境。要不部署，只在应用市场公开 v${version} 吗？没有后端的应用这样就能使用。`,
+    action: '只公开，不部署',
+  });
+}
+
 interface ReleasePlan {
+  /** Left out, the version is deployed before it is shown. */
+  deploy?: false;
   gray?: true;
   batchSize?: number;
 }
