@@ -220,6 +220,11 @@ test('every view has its address, its place in the navigation and a word when it
   await page.getByText('返回新工作').click();
   await page.frameLocator('#frame').locator('#input').waitFor();
 
+  await page.keyboard.press('Control+4');
+  await page.getByText('还没有设置应用市场的地址').waitFor();
+  await page.getByRole('button', { name: '去设置' }).click();
+  await framed(page, 'settings.html?embed=1');
+
   await page.evaluate(`localStorage.setItem('davudov.market', 'http://127.0.0.1:1/shop//')`);
   const storefront = page.waitForRequest('http://127.0.0.1:1/shop/?embed=1');
   await page.keyboard.press('Control+4');

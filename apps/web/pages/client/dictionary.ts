@@ -187,8 +187,8 @@ export const DICT: ReadonlyMap<string, string> = new Map([
   ['。可能是网络问题，不是客户端故障。', '. The network may be the cause; this is not a client fault.'],
 
   [
-    '还没有设置应用市场的地址。可以在「设置」里填写。',
-    'The address of the app market is not set yet. Enter it in Settings.',
+    '还没有设置应用市场的地址。到「设置 → 工程与服务」填写「应用中心」。',
+    'The address of the app market is not set yet. Enter it in Settings, under 工程与服务, as 应用中心.',
   ],
   ['注册申请已提交', 'Registration submitted'],
   [

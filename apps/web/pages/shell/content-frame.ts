@@ -1,3 +1,4 @@
+import { NO_MARKET } from '../cards/sign-in.ts';
 import { $, t } from '../client/index.ts';
 
 interface FrameHooks {
@@ -5,6 +6,8 @@ interface FrameHooks {
   loaded(page: Document): void;
   /** The user wants to leave a page that is not there. */
   back(): void;
+  /** The user wants to set up what the page needs. */
+  settings(): void;
 }
 
 /** What the frame was told to show: a view, `help` or `about`. */
@@ -28,7 +31,7 @@ export function loadPage(address: string, name: string, write = false): void {
   frame.contentWindow?.location.replace(new URL(address, location.href));
 }
 
-export function watchContentFrame({ loaded, back }: FrameHooks): void {
+export function watchContentFrame({ loaded, back, settings }: FrameHooks): void {
   const frame = $<HTMLIFrameElement>('frame');
   frame.addEventListener('load', () => {
     const page = documentOf(frame);
@@ -36,6 +39,7 @@ export function watchContentFrame({ loaded, back }: FrameHooks): void {
     const fault = faultOf(page);
     $('frameNoteText').textContent = fault;
     $('frameNote').hidden = !fault;
+    $('frameNoteSettings').hidden = fault !== t(NO_MARKET);
     if (fault) page?.body?.replaceChildren(); // the bare text would show while the next page loads
     if (page) loaded(page);
     else frame.blur(); // keys pressed in there would be lost
@@ -44,6 +48,7 @@ export function watchContentFrame({ loaded, back }: FrameHooks): void {
     if (toWrite && !document.activeElement?.closest('input, dialog')) page?.getElementById('input')?.focus();
   });
   $('frameNoteBack').addEventListener('click', back);
+  $('frameNoteSettings').addEventListener('click', settings);
 }
 
 /** Null for a page of another origin, which nobody here can read, and for the browser's own error page. */
@@ -60,7 +65,7 @@ function faultOf(page: Document | null): string {
   if (shown === 'market') {
     if (!page || page.contentType === 'text/html') return '';
     const unset = page.body?.textContent?.includes('bad upstream url');
-    return t(unset ? '还没有设置应用市场的地址。可以在「设置」里填写。' : '应用市场现在连不上，稍后再试。');
+    return t(unset ? NO_MARKET : '应用市场现在连不上，稍后再试。');
   }
   return page?.contentType === 'text/html' ? '' : t('页面现在打不开，稍后再试。');
 }

@@ -30,7 +30,7 @@ const AFTER_PREFS_MS = 200;
 
 let afterPrefs = 0;
 
-watchContentFrame({ loaded: hearCommandKeys, back: () => go('chat') });
+watchContentFrame({ loaded: hearCommandKeys, back: () => go('chat'), settings: () => go('settings') });
 bindNetBanner({ retry: refreshStatus, settings: () => go('settings') });
 bindShortcuts();
 listenToPages();

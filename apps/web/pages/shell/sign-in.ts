@@ -1,5 +1,6 @@
 import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
+import { NO_MARKET } from '../cards/sign-in.ts';
 import { $, openOutside, t } from '../client/index.ts';
 import { marketSignInUrl, signOut } from '../data/accounts.ts';
 import { serviceSettings } from '../data/services.ts';
@@ -38,7 +39,7 @@ export async function goLogin(asked?: unknown): Promise<void> {
       return;
     }
     if (!services.ok) toast(t('本地服务未响应'));
-    else toast(t(base ? '应用市场现在连不上，稍后再试。' : '还没有设置应用市场的地址。可以在「设置」里填写。'));
+    else toast(t(base ? '应用市场现在连不上，稍后再试。' : NO_MARKET));
   }
   signingIn = false;
 }
@@ -62,7 +63,7 @@ export async function openMarketConsole(): Promise<void> {
   const services = await serviceSettings();
   if (!services.ok) return toast(t('本地服务未响应'));
   const base = withoutSlash(services.data.center.base);
-  if (!base) return toast(t('还没有设置应用市场的地址。可以在「设置」里填写。'));
+  if (!base) return toast(t(NO_MARKET));
   openOutside(new URL(`${base}/market/console/`, location.href).href);
 }
 

@@ -1,4 +1,5 @@
 import { actionDialog, formDialog, toast } from '#kit';
+import { NO_MARKET } from '../../cards/sign-in.ts';
 import { openOutside } from '../../client/index.ts';
 import { accountStatus, marketSignInUrl } from '../../data/accounts.ts';
 import { catalogSystems } from '../../data/catalog.ts';
@@ -51,7 +52,7 @@ function askToSignIn(): void {
 /** The market's account page sends the browser back to the gateway, which keeps the sign-in. */
 async function openMarketLogin(): Promise<string> {
   const base = marketRoot((await serviceSettings()).data?.center?.base);
-  if (!/^https?:\/\//.test(base)) return '还没有设置应用市场的地址。可以在「设置」里填写。';
+  if (!/^https?:\/\//.test(base)) return NO_MARKET;
   openOutside(marketSignInUrl(base));
   return '';
 }
