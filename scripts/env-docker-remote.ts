@@ -1,7 +1,6 @@
 // Runs an app through its whole life in containers of the environment service, on the server where that service runs.
 // ENV_BASE, ENV_TOKEN and APP_ID name the service, its token and the app.
-import { setTimeout as pause } from 'node:timers/promises';
-import { cutUnits, fetchJson, runChild, withoutSlash } from '#common';
+import { cutUnits, fetchJson, inTries, runChild, withoutSlash } from '#common';
 import { replyOf } from './lib/ask.ts';
 import { checkList, endWith } from './lib/checks.ts';
 
@@ -91,11 +90,11 @@ function summary(port: unknown) {
 
 /** An app that was taken back needs a moment until it answers. */
 async function versionWhenBack(port: unknown, expected: string): Promise<unknown> {
-  for (let attempt = 1; ; attempt++) {
+  const { version } = await inTries(BACK_ATTEMPTS, 300, async () => {
     const { version } = await summary(port);
-    if (version === expected || attempt === BACK_ATTEMPTS) return version;
-    await pause(300);
-  }
+    return { ok: version === expected, version };
+  });
+  return version;
 }
 
 async function docker(...args: string[]): Promise<string> {

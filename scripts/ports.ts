@@ -1,14 +1,5 @@
 import fs from 'node:fs';
-import { createServer } from 'node:net';
 import { runChild } from '#common';
-
-export function isFree(port: number, host: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const probe = createServer();
-    probe.once('error', () => resolve(false));
-    probe.listen(port, host, () => probe.close(() => resolve(true)));
-  });
-}
 
 /** The program that listens on a port, as it was started; empty when the system doesn't tell. */
 export async function holderOf(port: number): Promise<string> {

@@ -3,8 +3,7 @@
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { codeRoot, installPath } from '#common';
+import { codeRoot, holdsWithin, installPath } from '#common';
 import { buildPages } from './build-pages.ts';
 import { listeningPorts, portFree } from './dev/slot/ports.ts';
 import { endService, spawnDetached } from './dev/slot/processes.ts';
@@ -66,7 +65,7 @@ async function bringUp(script: string, { port, env, pauseMs, texts }: Program): 
   process.stdout.write(`  ${starts} ...`);
   const log = installPath('var', 'log', `port-${port}.log`);
   await spawnDetached({ runtime, args: [path.join(codeRoot, script)], env, log });
-  const isUp = await comesUp([port], 30, pauseMs);
+  const isUp = await allListen([port], 30 * pauseMs, pauseMs);
   console.log(isUp ? ` OK (:${port})` : ` 失败\n  日志 ${log}`);
 }
 
@@ -88,16 +87,12 @@ async function startEngine(): Promise<void> {
   const engine = spawn('cmd.exe', ['/c', 'start.bat', '-nopause'], options);
   engine.on('error', () => {}); // it won't come up, and that is told below
   engine.unref();
-  await comesUp([ENGINE_PORT, COLLECTOR_PORT], 40, 2000);
+  await allListen([ENGINE_PORT, COLLECTOR_PORT], 80_000, 2000);
   console.log((await listens(ENGINE_PORT)) ? ` OK (:${ENGINE_PORT})` : ' 超时，看日志');
 }
 
-async function comesUp(ports: string[], tries: number, pauseMs: number): Promise<boolean> {
-  for (let i = 0; i < tries; i++) {
-    if ((await Promise.all(ports.map(listens))).every(Boolean)) return true;
-    await wait(pauseMs);
-  }
-  return false;
+function allListen(ports: string[], limitMs: number, pauseMs: number): Promise<boolean> {
+  return holdsWithin(limitMs, pauseMs, async () => (await Promise.all(ports.map(listens))).every(Boolean));
 }
 
 async function listens(port: string): Promise<boolean> {

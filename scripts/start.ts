@@ -4,11 +4,11 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
-import { codeRoot, describeError, fetchJson, installPath } from '#common';
+import { codeRoot, describeError, fetchJson, installPath, isPortFree } from '#common';
 import { buildPages } from './build-pages.ts';
 import { startDemo } from './demo.ts';
 import { gatewayDefaults } from './gateway-defaults.ts';
-import { holderOf, isFree } from './ports.ts';
+import { holderOf } from './ports.ts';
 
 const host = '127.0.0.1';
 const gatewayPort = process.env.MOCK_PORT || '18080';
@@ -47,7 +47,7 @@ function readOptions(): { demo: boolean } {
 async function checkPorts(ports: Record<string, string>): Promise<void> {
   const taken: string[] = [];
   for (const [setting, port] of Object.entries(ports)) {
-    if (await isFree(Number(port), host)) continue;
+    if (await isPortFree(Number(port), host)) continue;
     const holder = (await holderOf(Number(port))) || 'another program';
     taken.push(`Port ${port} is taken by ${holder}. Stop it, or choose another port with ${setting}.`);
   }

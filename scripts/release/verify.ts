@@ -1,5 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { fetchJson } from '#common';
+import { fetchJson, inTries } from '#common';
 import type { UpdateCheck } from '#contracts/releases';
 import { RunFailure, type RunOptions } from './options.ts';
 
@@ -41,10 +40,10 @@ async function verifyDownload(url: string, say: Say): Promise<void> {
 
 /** A website that was just deployed may show its old pages for a while. */
 export async function verifySite(page: string, version: string, say: Say, pauseMs = SITE_PAUSE_MS): Promise<void> {
-  for (let attempt = 0; attempt < SITE_ATTEMPTS; attempt++) {
+  const { ok } = await inTries(SITE_ATTEMPTS, pauseMs, async () => {
     const { ok, text } = await fetchJson(page, { timeoutMs: LIMIT_MS });
-    if (ok && text.includes(version)) return say(`官网已显示 ${version}`);
-    await wait(pauseMs);
-  }
-  throw new RunFailure(`官网未出现 ${version}（已重试 40s）`);
+    return { ok: ok && text.includes(version) };
+  });
+  if (!ok) throw new RunFailure(`官网未出现 ${version}（已重试 40s）`);
+  say(`官网已显示 ${version}`);
 }

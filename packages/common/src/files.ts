@@ -143,3 +143,20 @@ export function cachedFile<T>(read: (file: string) => T): (file: string) => T {
     return value;
   };
 }
+
+/** Whether there is a file of this name; a folder is none. */
+export function isFile(file: string): boolean {
+  return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+}
+
+/** The beginning of a file, by which its kind shows: as many bytes as are asked for, zeros where it has fewer. */
+export function firstBytes(file: string, count: number): Buffer {
+  const bytes = Buffer.alloc(count);
+  const handle = fs.openSync(file, 'r');
+  try {
+    fs.readSync(handle, bytes, 0, count, 0);
+    return bytes;
+  } finally {
+    fs.closeSync(handle);
+  }
+}

@@ -7,9 +7,14 @@ export function asRecord(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }
 
+/** The value itself when it is a list, else an empty one. */
+export function asList<T = unknown>(value: unknown): T[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The records in a list; none when the value is no list. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
+  return asList(value).filter(isRecord);
 }
 
 export function isAbsent(value: unknown): value is undefined | null {
@@ -28,6 +33,15 @@ export function parseJson(text: string): unknown {
     return JSON.parse(text);
   } catch {
     return undefined;
+  }
+}
+
+/** What a piece of an address says; null when one of its escapes is damaged. */
+export function unescaped(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
   }
 }
 

@@ -1,11 +1,11 @@
-import { runChild } from '#common';
-import { isFree, listeners } from '../../ports.ts';
+import { isPortFree, runChild } from '#common';
+import { listeners } from '../../ports.ts';
 
 /** Where an installed client listens, always. */
 export const CLIENT_PORTS = [18_080, 18_090];
 
 export function portFree(port: number): Promise<boolean> {
-  return isFree(port, '127.0.0.1');
+  return isPortFree(port);
 }
 
 export async function busyPorts(ports: number[]): Promise<number[]> {

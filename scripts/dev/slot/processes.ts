@@ -2,8 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { codeRoot, fetchJson, isAlive, killTree as killChild } from '#common';
+import { codeRoot, comesUp, holdsWithin, isAlive, killTree as killChild } from '#common';
 import { commandOf } from '../../ports.ts';
 import { addressOf, SERVICES, type ServiceDef, type ServiceName } from './services.ts';
 import { SLOTS, slotDir } from './slots.ts';
@@ -97,7 +96,7 @@ export async function endService(pid: number): Promise<void> {
 }
 
 async function ended(pid: number): Promise<void> {
-  for (const since = Date.now(); alive(pid) && Date.now() - since < END_GRACE_MS; ) await wait(20);
+  await holdsWithin(END_GRACE_MS, 20, () => !alive(pid));
 }
 
 export function healthUrl(slot: number, name: ServiceName): string {
@@ -121,11 +120,7 @@ export async function waitHealth(
 ): Promise<boolean> {
   const { pid, headers } = options;
   const hasEnded = () => pid !== undefined && !alive(pid);
-  for (const end = Date.now() + limitMs; Date.now() < end && !hasEnded(); await wait(400)) {
-    const { ok } = await fetchJson(url, { timeoutMs: 2000, headers });
-    if (ok) return !hasEnded(); // else another program answered
-  }
-  return false;
+  return comesUp(url, { limitMs, pauseMs: 400, timeoutMs: 2000, headers, hasEnded });
 }
 
 export function waitService(slot: number, name: ServiceName, limitMs?: number, pid?: number): Promise<boolean> {

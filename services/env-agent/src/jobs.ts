@@ -1,8 +1,9 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { fetchJson, replaceFile, serial } from '#common';
+import { replaceFile, serial } from '#common';
 import type { AgentJob, AgentPayload, HostAdapter } from '#contracts/environment-agents';
 import type { DeployPayload } from '#contracts/environment-releases';
+import { askHealth } from '#environment-drivers';
 
 const HEALTH_MS = 1500;
 
@@ -71,7 +72,7 @@ function usableFolder(folder: string | undefined): string | null {
 }
 
 async function health(port: number | null): Promise<{ status: number }> {
-  const reply = await fetchJson(`http://127.0.0.1:${port}/health`, { timeoutMs: HEALTH_MS });
+  const reply = await askHealth(port!, HEALTH_MS);
   if (reply.error) throw new Error(reply.detail);
   if (!reply.ok) throw new Error(`health HTTP ${reply.status}`);
   return { status: reply.status };

@@ -1,5 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { cutPoints, fetchJson } from '#common';
+import { cutPoints, fetchJson, inTries } from '#common';
 import type { RelayTarget } from './config.ts';
 import { type Notice, requestFor } from './message.ts';
 
@@ -18,12 +17,7 @@ const PAUSE_MS = 300;
 
 export async function deliver(target: RelayTarget, notice: Notice): Promise<RelayDelivery> {
   const { id = target.type, type = 'generic' } = target;
-  let outcome = { ok: false, status: 0, error: null as string | null };
-  for (let n = 0; n < TRIES && !outcome.ok; n++) {
-    outcome = await post(target, notice);
-    if (!outcome.ok) await wait(PAUSE_MS);
-  }
-  return { id, type, ...outcome };
+  return { id, type, ...(await inTries(TRIES, PAUSE_MS, () => post(target, notice))) };
 }
 
 async function post(target: RelayTarget, notice: Notice): Promise<Omit<RelayDelivery, 'id' | 'type'>> {

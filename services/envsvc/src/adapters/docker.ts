@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError } from '#common';
+import { comesUp, describeError, firstBytes, isFile } from '#common';
 import type { BootedService, HostAdapter } from '#contracts/environment-agents';
 import type { VmRecord } from '#contracts/environments';
 import { isValidAppId } from '#contracts/manifest';
@@ -8,7 +8,7 @@ import { extractVapp } from '../artifact-unpack.ts';
 import { type AppFolder, appFolder, copyFolder } from './app-folder.ts';
 import { FIRST_VERSION } from './config.ts';
 import { docker, lastWords } from './engine.ts';
-import { comesUp } from './health.ts';
+import { healthUrl } from './health.ts';
 import { findFreePort } from './ports.ts';
 
 interface ContainerSettings {
@@ -148,7 +148,7 @@ async function runApp(vm: VmRecord, port: number, app: string, settings: Contain
     ...(own && fs.existsSync(own) ? ['--env-file', own] : []), // a file: arguments can be read by everybody
     ...[settings.image, 'node', '/app/index.mjs'],
   ]);
-  if (await comesUp(port, { ...PATIENCE, hasEnded: () => hasEnded(vm) })) return idOf(vm);
+  if (await comesUp(healthUrl(port), { ...PATIENCE, hasEnded: () => hasEnded(vm) })) return idOf(vm);
   const words = await lastWords(nameOf(vm));
   await discard(vm, 15_000);
   throw new Error(`container_not_healthy: ${words}`);
@@ -160,13 +160,5 @@ async function hasEnded(vm: VmRecord): Promise<boolean> {
 
 /** By its name or its first bytes. */
 function isPackage(file: string): boolean {
-  if (!fs.statSync(file, { throwIfNoEntry: false })?.isFile()) return false;
-  if (file.endsWith('.vapp')) return true;
-  const handle = fs.openSync(file, 'r');
-  try {
-    const start = Buffer.alloc(4);
-    return fs.readSync(handle, start, 0, 4, 0) === 4 && start.toString('latin1', 0, 2) === 'PK';
-  } finally {
-    fs.closeSync(handle);
-  }
+  return isFile(file) && (file.endsWith('.vapp') || firstBytes(file, 2).toString('latin1') === 'PK');
 }

@@ -1,30 +1,21 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { type FetchResult, fetchJson } from '#common';
+import { type FetchResult, fetchJson, inTries } from '#common';
+
+export const healthUrl = (port: number) => `http://127.0.0.1:${port}/health`;
 
 /** Asks a back end on this machine how it is. */
 export function askHealth(port: number, timeoutMs: number): Promise<FetchResult> {
-  return fetchJson(`http://127.0.0.1:${port}/health`, { timeoutMs, redirect: 'manual' });
+  return fetchJson(healthUrl(port), { timeoutMs, redirect: 'manual' });
 }
 
-interface Patience {
-  limitMs: number;
-  /** Of one question, and between two. */
-  timeoutMs: number;
-  pauseMs: number;
-  /** Whether it has ended: then waiting is of no use. */
-  hasEnded(): Promise<boolean> | boolean;
-}
+const TRIES = 3;
 
-/**
- * Whether a back end that was just started comes up. One that takes no connections yet gets as long as one that takes
- * them and is slow to answer.
- */
-export async function comesUp(port: number, { limitMs, timeoutMs, pauseMs, hasEnded }: Patience): Promise<boolean> {
-  const end = performance.now() + limitMs;
-  while (performance.now() < end) {
-    if ((await askHealth(port, timeoutMs)).ok) return !(await hasEnded());
-    if (await hasEnded()) return false;
-    await wait(pauseMs);
-  }
-  return false;
+/** The status with which a back end on this machine answers its health check, once it answers well. */
+export async function probePort(port: number | null): Promise<number> {
+  const probe = async () => {
+    const { status } = await askHealth(port!, 1500);
+    return { ok: status > 0 && status < 400, status };
+  };
+  const { ok, status } = port ? await inTries(TRIES, 300, probe) : { ok: false, status: 0 };
+  if (!ok) throw new Error(`端口 ${port} 的健康检查三次都没通过`);
+  return status;
 }

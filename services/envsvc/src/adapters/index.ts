@@ -4,6 +4,8 @@ import type { HostAdapter } from '#contracts/environment-agents';
 import { containerDriver } from './docker.ts';
 import { simulatedDriver } from './mock.ts';
 
+export { askHealth } from './health.ts';
+
 /** The driver of this machine, by the settings of whoever runs environments on it. */
 export function loadDriver(env: NodeJS.ProcessEnv, dataDir: string): HostAdapter {
   if (env.ENV_DRIVER?.toLowerCase() !== 'docker') {

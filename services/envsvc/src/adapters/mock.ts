@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
-import { installRoot, withoutSecrets } from '#common';
+import { comesUp, installRoot, withoutSecrets } from '#common';
 import type { HostAdapter } from '#contracts/environment-agents';
 import type { VmRecord } from '#contracts/environments';
 import { EXAMPLE, FIRST_VERSION, writeConfig } from './config.ts';
-import { comesUp } from './health.ts';
+import { healthUrl } from './health.ts';
 import { findFreePort, waitUntilFree } from './ports.ts';
 
 const PATIENCE = { limitMs: 43_000, timeoutMs: 600, pauseMs: 120 };
@@ -41,7 +41,7 @@ export function simulatedDriver({ portBase }: { portBase: number }): HostAdapter
       await waitUntilFree(port); // else whoever listens there would pass for this one
       const child = start(vm, port, stateDir);
       running.set(vm.id, child);
-      if (!(await comesUp(port, { ...PATIENCE, hasEnded: () => hasEnded(child) }))) {
+      if (!(await comesUp(healthUrl(port), { ...PATIENCE, hasEnded: () => hasEnded(child) }))) {
         throw new Error('service_not_healthy');
       }
       return { port, pid: child.pid ?? null };

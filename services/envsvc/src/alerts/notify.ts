@@ -1,5 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { fetchJson } from '#common';
+import { fetchJson, inTries } from '#common';
 import type { Alert, AlertNotice, NoticeKind, NotifyResult } from '#contracts/environment-alerts';
 import type { Settings } from '../settings.ts';
 import type { AlertStore } from './store.ts';
@@ -28,7 +27,7 @@ export function createNotifier(
     }
     const { id: alertId, rule, severity, message, at, detail } = alert;
     const notice: AlertNotice = { kind, alertId, rule, severity, message, at, detail: detail ?? null, environmentId };
-    const outcome = await send(alertWebhook, notice);
+    const outcome = await inTries(TRIES, PAUSE_MS, () => send(alertWebhook, notice));
     counts[outcome.ok ? 'ok' : 'fail']++;
     store.noteNotify(alertId, { at: new Date().toISOString(), kind, ...outcome });
     return outcome;
@@ -38,13 +37,8 @@ export function createNotifier(
 }
 
 async function send(webhook: string, notice: AlertNotice) {
-  let outcome = { ok: false, status: 0, error: null as string | null };
-  for (let n = 0; n < TRIES && !outcome.ok; n++) {
-    // A redirect would turn the notice into a mere visit, which any page answers with success.
-    const reply = await fetchJson(webhook, { body: notice, timeoutMs: LIMIT_MS, redirect: 'manual' });
-    if (reply.error) outcome = { ok: false, status: 0, error: reply.detail };
-    else outcome = { ok: reply.ok, status: reply.status, error: reply.ok ? null : `HTTP ${reply.status}` };
-    if (!outcome.ok) await wait(PAUSE_MS);
-  }
-  return outcome;
+  // A redirect would turn the notice into a mere visit, which any page answers with success.
+  const reply = await fetchJson(webhook, { body: notice, timeoutMs: LIMIT_MS, redirect: 'manual' });
+  if (reply.error) return { ok: false, status: 0, error: reply.detail };
+  return { ok: reply.ok, status: reply.status, error: reply.ok ? null : `HTTP ${reply.status}` };
 }

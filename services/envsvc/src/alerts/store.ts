@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { documentStore, isRecord, newId, Refusal } from '#common';
+import { documentStore, isRecord, newestFirst, newId, Refusal } from '#common';
 import type { Alert, AlertStatus } from '#contracts/environment-alerts';
 
 /** What a rule has found. */
@@ -52,8 +52,7 @@ export function createAlertStore(folder: string): AlertStore {
     resolveByPrefix: (prefix) => resolve((key) => key.startsWith(prefix)),
     listAlerts({ limit = 50, status }) {
       const found = document.read().items.filter((alert) => !status || alert.status === status);
-      const newestFirst = found.toSorted((a, b) => (a.at === b.at ? 0 : a.at < b.at ? 1 : -1));
-      return { count: found.length, alerts: newestFirst.slice(0, limit) };
+      return { count: found.length, alerts: found.sort(newestFirst(({ at }) => at)).slice(0, limit) };
     },
     findAlert,
     ackAlert: (id) =>

@@ -11,10 +11,10 @@ import type {
 } from '#contracts/environment-agents';
 import type { DeployPayload } from '#contracts/environment-releases';
 import type { VmRecord, VmSnapshot } from '#contracts/environments';
+import { probePort } from '../adapters/health.ts';
 import { hostIdOf, isRemote } from '../store/hosts.ts';
 import type { VmStore } from '../store/vms.ts';
 import type { AgentJobs } from './jobs.ts';
-import { probePort } from './probe.ts';
 
 /** Does a driver's work for an environment wherever it lies: here, or by the agent of its host. */
 export interface Dispatch {
