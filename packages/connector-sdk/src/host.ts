@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { isFile } from '#common/files';
 import { splitLines } from '#common/processes';
 import { asRecord, isRecord, parseJson } from '#common/text';
 
@@ -51,10 +52,6 @@ async function loadDriver(): Promise<Driver> {
 function entryFile(): string {
   const named = path.resolve(process.env.CONNECTOR_ENTRY || 'index');
   return ['', '.js', '.mjs', '.cjs', '.ts'].map((ending) => named + ending).find(isFile) ?? named;
-}
-
-function isFile(file: string): boolean {
-  return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
 function leave(status: number, message: string): Promise<never> {

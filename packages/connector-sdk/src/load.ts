@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { loadPublicKeys, openZip, sha256Hex, unpackFiles, verifyAny, writeFiles, type ZipEntry } from '#artifact';
-import { asRecord, isInside, newId, textOf } from '#common';
+import { asRecord, isFile, isInside, newId, textOf } from '#common';
 import { type ConnectorDriver, type ConnectorManifest, isConnectorId } from '#contracts/connectors';
 import { hostEnvironment } from './environment.ts';
 import { type ConnectorHost, connectorHost } from './host-process.ts';
@@ -41,7 +41,7 @@ export function listLconn(folder: string): string[] {
     .globSync('*.lconn', { cwd: folder })
     .sort()
     .map((name) => path.join(folder, name))
-    .filter((file) => fs.statSync(file, { throwIfNoEntry: false })?.isFile());
+    .filter(isFile);
 }
 
 /** By package file. */

@@ -2,11 +2,12 @@ import { createPrivateKey } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import type { ZipEntry } from '#artifact';
+import { filesBelow } from '#common';
 
-/** Case counts less than letters, and the order is the same on every machine: it decides about the package's digest. */
-const collator = new Intl.Collator('en');
 const LIBRARIES = 'node_modules';
 const PACKAGE = /\.lconn(\.sig)?$/i;
+
+const isLeftOut = (name: string) => name.startsWith('.') || name === LIBRARIES || PACKAGE.test(name);
 
 /**
  * The files of a connector as they are packed: the manifest first, then the others in the order of their names. Earlier
@@ -14,24 +15,11 @@ const PACKAGE = /\.lconn(\.sig)?$/i;
  */
 export function packageFiles(folder: string, leaveOut: string[]): ZipEntry[] {
   const skipped = new Set(leaveOut.map(realPath));
-  const found = filesBelow(folder)
+  const found = filesBelow(folder, isLeftOut)
     .filter((file) => file !== 'manifest.json' && !skipped.has(realPath(path.join(folder, file))))
     .map((file) => ({ name: file, data: fs.readFileSync(path.join(folder, file)) }))
     .filter(({ data }) => !isSigningKey(data));
   return [{ name: 'manifest.json', data: fs.readFileSync(path.join(folder, 'manifest.json')) }, ...found];
-}
-
-/** Names with `/` between their parts. Links to folders aren't followed: they may lead in a circle. */
-function filesBelow(folder: string, prefix = ''): string[] {
-  return fs
-    .readdirSync(folder, { withFileTypes: true })
-    .filter(({ name }) => !name.startsWith('.') && name !== LIBRARIES && !PACKAGE.test(name))
-    .sort((a, b) => collator.compare(a.name, b.name) || (a.name < b.name ? -1 : 1))
-    .flatMap((entry) => {
-      const file = path.join(folder, entry.name);
-      if (entry.isDirectory()) return filesBelow(file, `${prefix}${entry.name}/`);
-      return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ? [prefix + entry.name] : [];
-    });
 }
 
 function realPath(file: string): string {

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { unescaped } from '#common';
 
 export type WithHeaders = Pick<IncomingMessage, 'headers'>;
 
@@ -7,17 +8,11 @@ export function readCookies({ headers }: WithHeaders): Map<string, string> {
   const cookies = new Map<string, string>();
   for (const piece of (headers.cookie ?? '').split(';')) {
     const at = piece.indexOf('=');
-    if (at >= 0) cookies.set(piece.slice(0, at).trim(), decoded(piece.slice(at + 1).trim()));
+    if (at < 0) continue;
+    const value = piece.slice(at + 1).trim();
+    cookies.set(piece.slice(0, at).trim(), unescaped(value) ?? value);
   }
   return cookies;
-}
-
-function decoded(value: string): string {
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    return value;
-  }
 }
 
 export interface CookieOptions {

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { unescaped } from '#common';
 import type { Envelope } from './envelope.ts';
 
 /** What a route handler receives. */
@@ -141,7 +142,7 @@ export function pathMatcher(path: string | RegExp): (pathname: string) => Record
       if (!segment.startsWith(':')) {
         if (segment !== given[i]) return null;
       } else {
-        const value = given[i] ? decoded(given[i]!) : null;
+        const value = given[i] ? unescaped(given[i]!) : null;
         if (value === null) return null;
         params[segment.slice(1)] = value;
       }
@@ -155,17 +156,9 @@ function decodeAll(match: RegExpExecArray | null): Record<string, string> | null
   if (!match) return null;
   const params: Record<string, string> = {};
   for (const [name, text] of Object.entries(match.groups ?? {})) {
-    const value = decoded(text ?? '');
+    const value = unescaped(text ?? '');
     if (value === null) return null;
     params[name] = value;
   }
   return params;
-}
-
-function decoded(text: string): string | null {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return null;
-  }
 }

@@ -1,15 +1,13 @@
 #!/usr/bin/env node
 import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, describeError, parseJsonFile, replaceFile } from '#common';
+import { asRecord, describeError, filesBelow, parseJsonFile, replaceFile } from '#common';
 import { loadPrivateKey, sha256Hex, signBytes } from '../src/sign.ts';
 import { buildZip } from '../src/zip-write.ts';
 import { optionIn, runTool } from './command-line.ts';
 
 const USAGE = '用法：market-pack --dir <应用目录> --out <x.vapp> [--key <private.pem>]';
 const LEFT_OUT = ['.git', 'node_modules'];
-/** The same order on every machine: it decides about the package's digest. */
-const collator = new Intl.Collator('und');
 
 void runTool(pack);
 
@@ -50,21 +48,8 @@ function readManifest(file: string): Record<string, unknown> {
 /** The manifest first, then the other files. What this run makes or signs with stays out, wherever it lies. */
 function entriesIn(folder: string, own: string[]) {
   const skipped = own.map((file) => path.resolve(file));
-  const names = filesBelow(folder).filter(
+  const names = filesBelow(folder, (name) => LEFT_OUT.includes(name)).filter(
     (name) => name !== 'manifest.json' && !skipped.includes(path.resolve(folder, name)),
   );
   return ['manifest.json', ...names].map((name) => ({ name, data: fs.readFileSync(path.join(folder, name)) }));
-}
-
-/** Names with `/` between their parts. Links to files are followed, links to folders aren't. */
-function filesBelow(folder: string, prefix = ''): string[] {
-  return fs
-    .readdirSync(folder, { withFileTypes: true })
-    .filter(({ name }) => !LEFT_OUT.includes(name))
-    .sort((a, b) => collator.compare(a.name, b.name) || (a.name < b.name ? -1 : 1))
-    .flatMap((entry) => {
-      const file = path.join(folder, entry.name);
-      if (entry.isDirectory()) return filesBelow(file, `${prefix}${entry.name}/`);
-      return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ? [prefix + entry.name] : [];
-    });
 }

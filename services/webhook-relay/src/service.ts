@@ -1,4 +1,4 @@
-import { asRecord, plainLine, Refusal, sameSecret } from '#common';
+import { asRecord, plainLine, Refusal, sameSecret, unescaped } from '#common';
 import { answer, createService, type RouteContext, route, type Service } from '#server';
 import type { RelayConfig } from './config.ts';
 import { deliver, type RelayDelivery } from './deliver.ts';
@@ -9,7 +9,7 @@ export function createRelay({ token, targets }: RelayConfig): Service {
   const underWay = new Map<string, Promise<RelayDelivery[]>>();
 
   const sender = ({ params }: RouteContext) => {
-    if (!sameSecret(decoded(params.token!), token)) throw new Refusal('invalid_token', '入站令牌不正确');
+    if (!sameSecret(unescaped(params.token!), token)) throw new Refusal('invalid_token', '入站令牌不正确');
   };
 
   /** The service sends a notice again before slow robots have answered: that one waits for the same outcome. */
@@ -59,12 +59,4 @@ export function createRelay({ token, targets }: RelayConfig): Service {
       }),
     ],
   });
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return '';
-  }
 }

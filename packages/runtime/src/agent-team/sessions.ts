@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { asRecord, installRoot, isRecord, textOf } from '#common';
+import { asRecord, installRoot, isRecord, namesIn, textOf } from '#common';
 import { sessionDirName } from '#contracts/agent-runtime';
 import { blockText, readSessionBuffer, type SessionFile } from '#contracts/session-files';
 import type { AgentStatus, ApprovalReference } from '#contracts/turns';
@@ -136,14 +136,6 @@ export function readRecentSessions({
         return [];
       }
     });
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return fs.readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 /** The file of one session, in a list that is empty when there is none. */

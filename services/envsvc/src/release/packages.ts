@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { sha256File } from '#artifact';
 import { describeError, Refusal, textOf } from '#common';
 import type { DeployPayload } from '#contracts/environment-releases';
 import { downloadArtifactToCache } from '../artifact-unpack.ts';
@@ -21,7 +20,7 @@ export async function findPackage(request: DeployPayload, data: string): Promise
   if (!isReadable(file)) throw new Refusal('artifact_not_found', `制品不存在：${file || '（空）'}`);
   const stat = fs.statSync(file);
   if (!stat.isFile() || stat.size === 0) throw new Refusal('bad_artifact', '制品不是文件或大小为 0');
-  const sha256 = await digestOf(file);
+  const sha256 = await sha256File(file);
   if (expected && expected !== sha256) {
     const message = `sha256 不匹配：期望 ${expected.slice(0, 12)}…，实际 ${sha256.slice(0, 12)}…`;
     throw new Refusal('bad_artifact', message);
@@ -45,10 +44,4 @@ async function fetchPackage(url: string, cache: string, sha256: string): Promise
   } catch (error) {
     throw new Refusal('artifact_download_failed', describeError(error));
   }
-}
-
-async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(fs.createReadStream(file), hash);
-  return hash.digest('hex');
 }

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { openZip, type ZipReader } from '#artifact';
-import { isRecord, parseJson, resolveInside, textOf } from '#common';
+import { isFile, isRecord, parseJson, resolveInside, textOf } from '#common';
 import { ARTIFACT_ERROR_CODES } from '#contracts/manifest';
 import { replaceFolder } from './replace-folder.ts';
 import { staticServerScript } from './static-server.ts';
@@ -100,8 +100,4 @@ function backendIn(folder: string, type: string, manifest: Record<string, unknow
 /** A file is imported by its address, in which some characters of its name would mean something else. */
 function asSpecifier(file: string): string {
   return file.replace(/[%?#'\s]/g, (char) => (char === "'" ? '%27' : encodeURIComponent(char)));
-}
-
-function isFile(file: string): boolean {
-  return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 }

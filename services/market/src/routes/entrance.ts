@@ -1,5 +1,5 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
-import { asRecord, Refusal } from '#common';
+import { asRecord, Refusal, unescaped } from '#common';
 import { askedHost, type Envelope, type Exchange, type ServiceOptions } from '#server';
 import type { Settings } from '../settings.ts';
 
@@ -40,7 +40,7 @@ export function entrance({ corsOrigin }: Settings): Partial<ServiceOptions> {
       return false;
     },
     noRoute: ({ req, url }: Exchange) => {
-      if (!isReadable(url.pathname)) throw new Error(`the path can't be decoded: ${url.pathname}`);
+      if (unescaped(url.pathname) === null) throw new Error(`the path can't be decoded: ${url.pathname}`);
       return new Refusal('not_found', `未映射路径：${req.method} ${url.pathname}`);
     },
     badBody(fault) {
@@ -63,13 +63,4 @@ function isForeign({ method, headers }: IncomingMessage, corsOrigin: string): bo
   if (!origin) return site !== undefined;
   if (origin === corsOrigin) return false;
   return URL.parse(origin)?.host !== askedHost({ headers });
-}
-
-function isReadable(path: string): boolean {
-  try {
-    decodeURIComponent(path);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord, readJson, replaceJson, serial } from '#common';
+import { isRecord, namesIn, readJson, replaceJson, serial } from '#common';
 import type { ClientRelease } from '#contracts/releases';
 import { releaseFile, releasesDir } from './places.ts';
 import { compareVersion, isValidVersion } from './versions.ts';
@@ -30,14 +30,6 @@ export async function listReleases(root: string): Promise<ClientRelease[]> {
     .map((name) => recordIn(path.join(releasesDir(root), name)))
     .filter((record) => record !== null)
     .sort((a, b) => compareVersion(b.version, a.version));
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return fs.readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 function recordIn(file: string): ClientRelease | null {

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { asRecord, numberOf, Refusal, textOf } from '#common';
+import { asList, asRecord, numberOf, Refusal, textOf, unescaped } from '#common';
 import {
   answer,
   BodyTooLarge,
@@ -70,21 +70,12 @@ function uploadIn({ headers }: IncomingMessage, version: string): Upload {
   return {
     version,
     platform,
-    fileName: decoded(header('filename')),
+    fileName: unescaped(header('filename')) ?? header('filename'), // headers carry no Chinese, so pages encode it
     overwrite: header('overwrite') === '1',
     signature: header('signature'),
     details,
     actor: details.actor || header('actor') || 'unknown',
   };
-}
-
-/** A header can't carry Chinese, so pages encode the name. */
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }
 
 async function receive(req: IncomingMessage, folder: string, limit: number): Promise<ReceivedFile> {
@@ -116,8 +107,7 @@ function registrationIn(version: string, body: Record<string, unknown>): Registr
   if (!file || /[/\\]/.test(file) || file === '.' || file === '..') {
     throw new Refusal('bad_file', 'file 只能是文件名');
   }
-  const changelog = Array.isArray(body.changelog) ? body.changelog : [];
-  const details = readDetails({ ...body, changelog });
+  const details = readDetails({ ...body, changelog: asList(body.changelog) });
   return {
     version,
     platform,

@@ -1,6 +1,6 @@
 import type { KeyObject } from 'node:crypto';
 import fs from 'node:fs';
-import { Refusal } from '#common';
+import { firstBytes, Refusal } from '#common';
 import type { ClientRelease } from '#contracts/releases';
 import type { ReceivedFile } from '#server';
 import { validateUpload } from '../state.ts';
@@ -137,14 +137,7 @@ const KINDS = {
 /** A renamed file of another kind would only be noticed on the desks. */
 function checkKind(file: string, ending: keyof typeof KINDS): void {
   const { head, refusal } = KINDS[ending];
-  const found = Buffer.alloc(head.length);
-  const handle = fs.openSync(file, 'r');
-  try {
-    fs.readSync(handle, found);
-  } finally {
-    fs.closeSync(handle);
-  }
-  if (found.toString('latin1') !== head) throw new Refusal('not_a_windows_executable', refusal);
+  if (firstBytes(file, head.length).toString('latin1') !== head) throw new Refusal('not_a_windows_executable', refusal);
 }
 
 function log(what: string, { version, size, sha256, trusted }: ClientRelease): void {

@@ -1,4 +1,4 @@
-import { cutUnits, Refusal, textOf } from '#common';
+import { cutUnits, Refusal, textOf, unescaped } from '#common';
 import { type RouteContext, type RouteMatchContext, type RouteSpec, route } from '#server';
 import { requireHistory, withHistory } from '../chat/history.ts';
 import { checkedSessionId } from '../chat/turn.ts';
@@ -67,17 +67,9 @@ function history({ req }: RouteContext) {
 
 /** The conversation that the address names, and the history where it may be. */
 async function session({ req, params }: RouteContext) {
-  const id = decoded(params.id!.replace(RENAME, ''));
+  const id = unescaped(params.id!.replace(RENAME, ''));
   if (!isValidSessionId(id)) throw new Refusal('bad_session_id', '会话 id 不合法');
   return { id, store: await requireHistory(`${req.method} /web/sessions/:id`) };
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return '';
-  }
 }
 
 function notThere(): never {

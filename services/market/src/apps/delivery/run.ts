@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { openZipFile } from '#artifact';
-import { Refusal, textOf } from '#common';
+import { Refusal, textOf, unescaped } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { type Content, fileContent, RelayedRefusal } from '#server';
 import { getApp, readMeta, storedArtifactPath } from '../../store.ts';
@@ -60,12 +60,8 @@ async function webVersion(root: string, appId: string): Promise<VersionMeta> {
 }
 
 function requestedPath(asked: string): string {
-  let decoded: string;
-  try {
-    decoded = decodeURIComponent(asked).replaceAll('\\', '/');
-  } catch {
-    throw new RelayedRefusal(400, 'bad_path', '资源路径编码不合法'); // one that leads out gets 403
-  }
+  const decoded = unescaped(asked)?.replaceAll('\\', '/');
+  if (decoded === undefined) throw new RelayedRefusal(400, 'bad_path', '资源路径编码不合法'); // one that leads out gets 403
   if (decoded.includes('\0') || decoded.startsWith('/') || decoded.split('/').includes('..'))
     throw new Refusal('bad_path', '资源路径越界');
   return plainName(decoded);

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { deepFreeze, fileVersion, isRecord, parseJson, replaceJson } from '#common';
+import { deepFreeze, fileVersion, isRecord, namesIn, parseJson, replaceJson } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { appFolder, isPlace, metaPath } from './places.ts';
 
@@ -77,12 +77,4 @@ function versionsIn(root: string, appId: string): string[] {
     .filter((name) => name.endsWith('.json'))
     .map((name) => path.basename(name, '.json'))
     .filter((version) => isPlace(appId, version));
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return fs.readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
