@@ -50,3 +50,8 @@ export class Answer {
 export function answer(parts: AnswerParts): Answer {
   return new Answer(parts);
 }
+
+/** Leads a browser elsewhere, this time alone: another visitor, or the same one later, may be led to another place. */
+export function redirect(location: string, headers: OutgoingHttpHeaders = {}): Answer {
+  return answer({ status: 302, headers: { location, 'cache-control': 'no-store', ...headers }, body: '' });
+}

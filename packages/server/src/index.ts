@@ -8,9 +8,9 @@ export {
   readJsonBody,
   receiveFile,
 } from './bodies.ts';
-export { type Answer, answer, type Envelope, type Refused, RelayedRefusal } from './envelope.ts';
+export { type Answer, answer, type Envelope, type Refused, RelayedRefusal, redirect } from './envelope.ts';
 export { type Content, contentType, fileContent, requestedRange, sendContent, sendFile } from './files.ts';
-export { endOnSignal, outliveFaults } from './lifetime.ts';
+export { outliveFaults, runService } from './lifetime.ts';
 export { type Asker, askedHost, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
 export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';

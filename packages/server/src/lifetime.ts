@@ -1,10 +1,34 @@
-import type { Listening } from './service.ts';
+import { describeError } from '#common';
+import type { Listening, Service } from './service.ts';
+
+export interface RunOptions {
+  host: string;
+  port: number;
+  /** By which the log tells its lines from others. */
+  name: string;
+  /** What else is to be done when the process is told to end. */
+  onSignal?(signal: string): void | Promise<void>;
+}
+
+/** Runs a service for as long as its process lives. One that can't listen ends the process and says why. */
+export async function runService(
+  service: Pick<Service, 'listen'>,
+  { host, port, name, onSignal }: RunOptions,
+): Promise<Listening> {
+  const running = await service.listen({ host, port }).catch((error) => {
+    console.error(`[${name}] 监听失败 ${host}:${port} — ${describeError(error)}`);
+    process.exit(1);
+  });
+  outliveFaults(name);
+  endOnSignal(running, onSignal);
+  return running;
+}
 
 /** Ends the process in order when it is told to: stops listening, then leaves with code 0. */
-export function endOnSignal(running: Listening, onSignal: (signal: string) => void | Promise<void> = () => {}): void {
+function endOnSignal(running: Listening, onSignal: RunOptions['onSignal']): void {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.once(signal, async () => {
-      await Promise.allSettled([onSignal(signal), running.stop()]);
+      await Promise.allSettled([onSignal?.(signal), running.stop()]);
       process.exit(0);
     });
   }

@@ -1,5 +1,5 @@
 import { describeError, keepFileLock } from '#common';
-import { endOnSignal, outliveFaults } from '#server';
+import { runService } from '#server';
 import { loadBuiltinConnectors } from './connectors/builtin.ts';
 import { createDataService } from './service.ts';
 import { readSettings } from './settings.ts';
@@ -13,12 +13,8 @@ claimLog();
 audit.load();
 await loadBuiltinConnectors();
 
-const running = await service.listen({ host, port }).catch((error) => {
-  console.error(`[data] 监听失败 ${host}:${port} — ${describeError(error)}`);
-  process.exit(1);
-});
-outliveFaults('davudov-data');
-endOnSignal(running, (signal) => console.log(`[davudov-data] 收到 ${signal}，退出`));
+const onSignal = (signal: string) => console.log(`[davudov-data] 收到 ${signal}，退出`);
+await runService(service, { host, port, name: 'data', onSignal });
 
 const administration = settings.adminToken ? '已开启' : '关闭（未配 DATA_ADMIN_TOKEN）';
 for (const line of [

@@ -1,6 +1,6 @@
 import path from 'node:path';
-import { describeError, keepFileLock } from '#common';
-import { endOnSignal, outliveFaults } from '#server';
+import { keepFileLock } from '#common';
+import { runService } from '#server';
 import { loadDriver } from './adapters/index.ts';
 import { resumeAll, stopAll } from './lifecycle/resume.ts';
 import { createParts } from './parts.ts';
@@ -14,18 +14,20 @@ const settings = readSettings(process.env);
 const { host, port, data, hosts } = settings;
 console.log(`[env] hosts=${hosts.map(({ id, executable }) => (executable ? id : `${id}:ro`)).join(',')}`);
 // Each would start and stop the other's environments.
-if (!keepFileLock(path.join(data, 'vms.json'))) giveUp(`已有另一个环境服务在使用 ${data}`);
+if (!keepFileLock(path.join(data, 'vms.json'))) {
+  console.error(`[envsvc] 已有另一个环境服务在使用 ${data}`);
+  process.exit(1);
+}
 
 const driver = loadDriver(process.env, data);
 const adapterState = { available: true, note: driver.note, ...(await driver.detect?.()) };
 const parts = createParts(settings, driver, adapterState);
-const running = await createEnvironmentService(parts)
-  .listen({ host, port })
-  .catch((error) => giveUp(`监听失败 ${host}:${port} — ${describeError(error)}`));
-outliveFaults('envsvc');
-endOnSignal(running, () => {
-  setTimeout(() => process.exit(0), LAST_MS);
-  stopAll(parts);
+const running = await runService(createEnvironmentService(parts), {
+  ...{ host, port, name: 'envsvc' },
+  onSignal() {
+    setTimeout(() => process.exit(0), LAST_MS);
+    stopAll(parts);
+  },
 });
 
 console.log(`[envsvc] v${VERSION} 驱动=${settings.driver} 监听 http://${host}:${running.port}/env/ 数据=${data}`);
@@ -33,8 +35,3 @@ if (!adapterState.available) {
   console.warn(`[envsvc] 警告：驱动 ${settings.driver} 不可用（${adapterState.error}），创建会返回 503`);
 }
 resumeAll(parts).catch((error) => console.error('[envsvc] 环境没能全部重新启动', error));
-
-function giveUp(reason: string): never {
-  console.error(`[envsvc] ${reason}`);
-  process.exit(1);
-}

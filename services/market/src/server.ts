@@ -1,5 +1,5 @@
 import { describeError } from '#common';
-import { endOnSignal, outliveFaults } from '#server';
+import { runService } from '#server';
 import { SERVICE, VERSION } from './about.ts';
 import { originWarning } from './apps/delivery/origin.ts';
 import { createMarket } from './service.ts';
@@ -13,9 +13,8 @@ const market = await orEnd('', () => createMarket(settings));
 await ensureRoot(dataRoot);
 await orEnd('内置账号种子失败：', seedAccounts);
 
-const running = await market.listen({ host, port });
-outliveFaults('market');
-endOnSignal(running, (signal) => console.log(`[market] 收到 ${signal}，关闭`));
+const onSignal = (signal: string) => console.log(`[market] 收到 ${signal}，关闭`);
+await runService(market, { host, port, name: 'market', onSignal });
 console.log(`[market] ${SERVICE} v${VERSION} 环境=${settings.environmentId} 监听 http://${host}:${port}/market/`);
 console.log(`[market] 数据目录 ${dataRoot}`);
 const warning = originWarning(settings);

@@ -1,6 +1,6 @@
 import type { KeyObject } from 'node:crypto';
 import { describeError, keepFileLock } from '#common';
-import { endOnSignal, outliveFaults } from '#server';
+import { runService } from '#server';
 import { createReleaseService } from './service.ts';
 import { SERVICE, VERSION } from './service-form.ts';
 import { readSettings, type Settings } from './settings.ts';
@@ -28,11 +28,9 @@ await ensureRoot(data);
 if (keepFileLock(stateFile(data))) await finishRenames(data);
 else console.warn(`[release] 已有另一个发布服务在写 ${data}：版本记录会互相覆盖，请停掉其中一个`);
 
-const running = await createReleaseService(settings, trustKey)
-  .listen({ host, port })
-  .catch((error) => giveUp(`监听失败 ${host}:${port} — ${describeError(error)}`));
-outliveFaults(SERVICE);
-endOnSignal(running, (signal) => console.log(`[release] 收到 ${signal}，关闭`));
+const onSignal = (signal: string) => console.log(`[release] 收到 ${signal}，关闭`);
+const service = createReleaseService(settings, trustKey);
+const running = await runService(service, { host, port, name: 'release', onSignal });
 
 console.log(`[release] ${SERVICE} ${VERSION} 环境=${environmentId} 下载页 ${running.url}/release/`);
 console.log(`[release] 发布台 ${running.url}/release/console/ 数据目录=${data}`);

@@ -1,19 +1,11 @@
-import { describeError } from '#common';
-import { endOnSignal, outliveFaults } from '#server';
+import { runService } from '#server';
 import { createWebClient } from './service.ts';
 import { readSettings } from './settings.ts';
 
 const VERSION = '0.1.0';
 
 const settings = readSettings(process.env);
-const running = await createWebClient(settings)
-  .listen(settings)
-  .catch((error) => {
-    console.error(`[davudov-web] 监听失败 ${settings.host}:${settings.port} — ${describeError(error)}`);
-    process.exit(1);
-  });
-outliveFaults('davudov-web');
-endOnSignal(running);
+const running = await runService(createWebClient(settings), { ...settings, name: 'davudov-web' });
 
 const { data, center, env, token } = settings;
 const [dataBase, market, environments] = [data, center, env].map(({ base }) => base || '未配置');

@@ -1,5 +1,5 @@
 import { Refusal } from '#common';
-import { answer, createService, type Exchange, type RouteSpec, route, type Service } from '#server';
+import { answer, createService, type Exchange, type RouteSpec, redirect, route, type Service } from '#server';
 import { isForeign, type WebAccess, webAccess } from './access.ts';
 import { modelView } from './chat/model.ts';
 import { chatRoutes } from './routes/chat.ts';
@@ -76,11 +76,7 @@ function admit({ req, res, url }: Exchange, route: RouteSpec, access: WebAccess)
 function signIn(access: WebAccess, token = '') {
   const headers = { 'cache-control': 'no-store', 'referrer-policy': 'no-referrer' };
   if (access.isToken(token)) {
-    return answer({
-      status: 302,
-      headers: { ...headers, location: '/shell.html', 'set-cookie': access.cookie() },
-      body: '',
-    });
+    return redirect('/shell.html', { ...headers, 'set-cookie': access.cookie() });
   }
   return answer({
     status: 401,

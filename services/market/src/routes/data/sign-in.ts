@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, cutPoints, escapeHtml, Refusal, textOf } from '#common';
-import { answer, BodyTooLarge, type RouteSpec, readBody, route } from '#server';
+import { answer, BodyTooLarge, type RouteSpec, readBody, redirect, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import { userCookie } from '../../people/identities.ts';
 import { login } from '../../users.ts';
@@ -30,7 +30,7 @@ export function dataSignInRoutes({ settings: { dataRoot }, backOffice }: Parts):
       const wanted = dataAdminRedirect(ctx.query.redirect);
       if (method === 'GET') {
         const operator = await backOffice.serviceIdentity(ctx, 'data');
-        if (typeof operator !== 'string') return leadTo(wanted);
+        if (typeof operator !== 'string') return redirect(wanted);
         return operator === 'login_required' ? loginPage({ redirect: wanted }) : dataForbidden();
       }
       if (method !== 'POST') throw new Refusal('method_not_allowed', `不支持的方法：${method}`);
@@ -43,14 +43,14 @@ export function dataSignInRoutes({ settings: { dataRoot }, backOffice }: Parts):
       }
       const identifier = cutPoints(textOf(form.get('identifier')), 120);
       const password = form.get('password') ?? '';
-      const redirect = dataAdminRedirect(form.get('redirect') ?? ctx.query.redirect);
-      if (!identifier || !password) return loginPage({ error: '请输入账号和密码', identifier, redirect });
+      const place = dataAdminRedirect(form.get('redirect') ?? ctx.query.redirect);
+      if (!identifier || !password) return loginPage({ error: '请输入账号和密码', identifier, redirect: place });
       try {
         const { token } = await login(dataRoot, { identifier, password });
-        return leadTo(redirect, { 'set-cookie': userCookie(token) });
+        return redirect(place, { 'set-cookie': userCookie(token) });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return loginPage({ error: REASONS[error.reason] ?? '账号或密码不对', identifier, redirect });
+        return loginPage({ error: REASONS[error.reason] ?? '账号或密码不对', identifier, redirect: place });
       }
     }),
   ];
@@ -63,10 +63,6 @@ export function dataAdminRedirect(wanted: unknown): string {
   const { origin, pathname, search, hash } = new URL(text, 'http://market.invalid');
   const isInside = /^\/data\/admin(?!\/login)/.test(pathname);
   return origin === 'http://market.invalid' && isInside ? pathname + search + hash : WORKBENCH;
-}
-
-function leadTo(location: string, headers = {}) {
-  return answer({ status: 302, headers: { location, 'cache-control': 'no-store', ...headers }, body: '' });
 }
 
 function loginPage({

@@ -1,6 +1,6 @@
 import { asRecord, parseJson, Refusal } from '#common';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
-import { answer, type RouteSpec, requestedUrl, route } from '#server';
+import { answer, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Asked } from '../../people/identities.ts';
 import {
@@ -59,8 +59,7 @@ export function environmentDoor({ settings, backOffice }: Parts): RouteSpec[] {
   return [
     // shown only inside the back office, whose page decides where to send whoever isn't signed in
     route('GET', /^\/env\/console\/?$/, {}, async (ctx) => {
-      if (ctx.query.embed !== '1')
-        return answer({ status: 302, headers: { location: '/env/admin/', 'cache-control': 'no-store' }, body: '' });
+      if (ctx.query.embed !== '1') return redirect('/env/admin/');
       const operator = await backOffice.serviceIdentity(ctx, 'env');
       if (operator === 'login_required') throw new Refusal(operator, '请先登录统一账号');
       if (typeof operator === 'string') throw new Refusal(operator, '当前账号没有环境管理权限');

@@ -1,5 +1,5 @@
 import { cutPoints, headerText, Refusal } from '#common';
-import { answer, BodyTooLarge, type RouteContext, type RouteSpec, requestedUrl, route } from '#server';
+import { answer, BodyTooLarge, type RouteContext, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Operator } from '../../people/back-office.ts';
 import { type Door, dataDoor, releaseDoor } from './doors.ts';
@@ -51,8 +51,7 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
     route('*', address, { body: 'none' }, async (ctx) => {
       if (ctx.req.method !== 'GET') throw unsupported(ctx.req.method);
       const operator = await backOffice.serviceIdentity(ctx, door.right);
-      if (operator === 'login_required')
-        return answer({ status: 302, headers: { location: signIn, 'cache-control': 'no-store' }, body: '' });
+      if (operator === 'login_required') return redirect(signIn);
       if (typeof operator === 'string') return door.forbidden();
       requireBase(door);
       const { status, text, type } = await fetchPage(door, path);

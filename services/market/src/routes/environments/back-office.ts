@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError, Refusal } from '#common';
-import { answer, type RouteContext, type RouteSpec, requestedUrl, route, staticFolder } from '#server';
+import { answer, type RouteContext, type RouteSpec, redirect, requestedUrl, route, staticFolder } from '#server';
 import { type EnvAuthFault, envAuthOf, injectEnvAdminAuth } from '../../environments/admin-page.ts';
 import { clearEnvPassCookie } from '../../envpass.ts';
 import type { Parts } from '../../parts.ts';
@@ -31,7 +31,7 @@ export function envAdminRoutes({ settings, backOffice }: Parts, folder = FOLDER)
       return redirect(PAGE);
     }),
     any(/^\/env\/admin\/login\/?$/, ({ req }) => {
-      if (req.method === 'GET') return redirect(SIGN_IN, clearEnvPassCookie());
+      if (req.method === 'GET') return redirect(SIGN_IN, { 'set-cookie': clearEnvPassCookie() });
       throw new Refusal('login_retired', '环境后台已改为统一账号登录：请到 /market/user/ 登录后再进 /env/admin/');
     }),
     any(/^\/env\/admin\/logout$/, async (ctx) => {
@@ -40,7 +40,7 @@ export function envAdminRoutes({ settings, backOffice }: Parts, folder = FOLDER)
       await users.logout(dataRoot, requestUserToken(ctx)).catch((error) => {
         console.warn(`[market] 环境后台退出：会话未能结束（${describeError(error)}）`);
       });
-      return redirect(SIGN_IN, clearUserCookie(), clearEnvPassCookie());
+      return redirect(SIGN_IN, { 'set-cookie': [clearUserCookie(), clearEnvPassCookie()] });
     }),
     any(/^\/env\/admin\/?$/, async (ctx) => {
       const auth = await envAuthOf(backOffice, ctx);
@@ -59,15 +59,10 @@ export function envAdminRoutes({ settings, backOffice }: Parts, folder = FOLDER)
 }
 
 const ELSEWHERE: Record<EnvAuthFault, () => unknown> = {
-  pass_invalid: () => redirect(PAGE, clearEnvPassCookie()), // without it the account decides
+  pass_invalid: () => redirect(PAGE, { 'set-cookie': clearEnvPassCookie() }), // without it the account decides
   login_required: () => redirect(SIGN_IN),
   env_forbidden: () => redirect(NO_ACCESS),
 };
-
-function redirect(location: string, ...cookies: string[]) {
-  const headers = { location, 'cache-control': 'no-store', ...(cookies.length > 0 && { 'set-cookie': cookies }) };
-  return answer({ status: 302, headers, body: '' });
-}
 
 async function pageIn(folder: string): Promise<string> {
   try {
