@@ -1,9 +1,9 @@
 import { Refusal } from '#common';
 import type { PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
+import { appOwnerInfo, ownerIndex } from './apps/owners.ts';
 import type { Deployment } from './apps/release/deployment.ts';
 import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
-import { appOwnerInfo, ownerIndex } from './environments/app-owners.ts';
 import type { EnvironmentClient } from './environments/client.ts';
 import { createEnvActions } from './environments/scope/actions.ts';
 import { type BackfillResult, createOwnerBackfill } from './environments/scope/backfill.ts';

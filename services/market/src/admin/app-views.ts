@@ -3,10 +3,10 @@ import type { AppSummary, VersionStatus } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import type { PublicDev } from '#contracts/market-people';
 import type { Delivery } from '../apps/delivery/delivery.ts';
+import { devIndex, ownerIdOf } from '../apps/owners.ts';
 import { typeInfo } from '../apps/types.ts';
 import { readCatalog, resolveAppCatalog } from '../catalog.ts';
-import { listDevs } from '../devs.ts';
-import { listApps, readMeta } from '../store.ts';
+import { readMeta } from '../store.ts';
 
 /** The console's words; elsewhere a version that waits is called 送审中. */
 const ADMIN_STATUS_LABEL: Readonly<Record<VersionStatus, string>> = {
@@ -27,10 +27,6 @@ export async function adminCtx(dataRoot: string): Promise<AdminContext> {
   return { catalog: readCatalog(dataRoot), developers: await devIndex(dataRoot) };
 }
 
-export async function devIndex(dataRoot: string): Promise<Map<string, PublicDev>> {
-  return new Map((await listDevs(dataRoot)).map((dev) => [dev.id, dev]));
-}
-
 export function typeLabelOf(type: string): string {
   return typeInfo(type).label;
 }
@@ -44,31 +40,9 @@ export function appStatusOf({ versions }: Pick<AppSummary, 'versions'>): Version
 }
 
 /** Null for what an administrator uploaded. */
-export async function ownerOf(
-  dataRoot: string,
-  { appId, latestVersion }: AppSummary,
-  developers: Map<string, PublicDev>,
-): Promise<AppOwner | null> {
-  return ownerNamed((await readMeta(dataRoot, appId, latestVersion))?.ownerId, developers);
-}
-
 export function ownerNamed(id: string | null | undefined, developers: Map<string, PublicDev>): AppOwner | null {
   const dev = developers.get(id ?? '');
   return dev ? { id: dev.id, name: dev.name || dev.email, email: dev.email, status: dev.status } : null;
-}
-
-/** The ids of every developer's apps; a list that is at hand need not be read again. */
-export async function appsByOwner(dataRoot: string, apps = listApps(dataRoot)): Promise<Map<string, string[]>> {
-  const owned = new Map<string, string[]>();
-  for (const { appId, latestVersion } of await apps) {
-    const ownerId = (await readMeta(dataRoot, appId, latestVersion))?.ownerId;
-    if (ownerId) owned.set(ownerId, [...(owned.get(ownerId) ?? []), appId]);
-  }
-  return owned;
-}
-
-export async function ownedApps(dataRoot: string, devId: string, apps?: Promise<AppSummary[]>): Promise<Set<string>> {
-  return new Set((await appsByOwner(dataRoot, apps)).get(devId));
 }
 
 export async function adminAppRow(
@@ -99,7 +73,7 @@ export async function adminAppRow(
     downloads: downloadsOf(app),
     status,
     statusLabel: ADMIN_STATUS_LABEL[status],
-    owner: await ownerOf(dataRoot, app, developers),
+    owner: ownerNamed(await ownerIdOf(dataRoot, app), developers),
     ...resolveAppCatalog(app, catalog),
   };
 }

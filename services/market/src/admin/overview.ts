@@ -12,6 +12,7 @@ import { listUsers } from '../users.ts';
 import { downloadsOf, typeLabelOf } from './app-views.ts';
 import { catalogView } from './catalog-view.ts';
 import { buildReviewQueue } from './review-queue.ts';
+import { applyTodo, devTodo, isPending, reviewTodo } from './todos.ts';
 
 /** What the console opens with. */
 export async function adminOverview({
@@ -68,41 +69,12 @@ async function settleApplies(dataRoot: string): Promise<void> {
   console.log(`[market] 申请单自愈：概览触发结单 ${changed} 条（${counts}）`);
 }
 
-const isPending = ({ status }: { status: string }) => status === 'pending';
-
 function todosOf(queue: ReviewQueueRow[], devs: PublicDev[], applies: DevApply[], users: PublicUser[]): AdminTodo[] {
   const drawer = (view: 'devs' | 'users', id: string) => `#/${view}?drawer=${encodeURIComponent(id)}`;
   return [
-    ...queue.map(
-      ({ appId, name, version, submittedAt, ageHours }): AdminTodo => ({
-        kind: 'review',
-        appId,
-        version,
-        title: `${name || appId} ${version} 待审`,
-        at: submittedAt,
-        ageHours,
-        href: `#/reviews?open=${encodeURIComponent(appId)}@${encodeURIComponent(version)}`,
-      }),
-    ),
-    ...devs.map(
-      ({ id, name, email, createdAt }): AdminTodo => ({
-        kind: 'dev_pending',
-        id,
-        title: `开发者 ${name || email} 待批准`,
-        at: createdAt,
-        href: drawer('devs', id),
-      }),
-    ),
-    ...applies.map(
-      ({ id, devId, email, wantApps, createdAt }): AdminTodo => ({
-        kind: 'dev_apply',
-        id,
-        devId,
-        title: `${email} 申请 ${wantApps} 个应用额度`,
-        at: createdAt,
-        href: drawer('devs', devId),
-      }),
-    ),
+    ...queue.map(reviewTodo),
+    ...devs.map((dev) => devTodo(dev, drawer('devs', dev.id))),
+    ...applies.map((apply) => ({ ...applyTodo(apply, drawer('devs', apply.devId)), devId: apply.devId })),
     ...users.map(
       ({ id, name, email, createdAt }): AdminTodo => ({
         kind: 'user_pending',

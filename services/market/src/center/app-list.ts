@@ -1,10 +1,11 @@
 import { textOf } from '#common';
 import type { CenterAppRow } from '#contracts/market-center';
 import { downloadsOf } from '../admin/app-views.ts';
+import { ownerIdOf } from '../apps/owners.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
 import { readListings } from '../listings.ts';
 import { envFacts, freshnessOf } from './facts.ts';
-import { centerContext, headOf, ownerIdOf, ownerOfId } from './reading.ts';
+import { centerContext, headOf, ownerOfId } from './reading.ts';
 import { fourStates } from './states.ts';
 
 const FILTERS = ['q', 'type', 'status', 'listing', 'version', 'deploy'] as const;

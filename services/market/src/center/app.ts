@@ -2,6 +2,7 @@ import type { AppSummary } from '#contracts/market-apps';
 import { STATE_LABELS } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
 import { reviewStep } from '../admin/overview.ts';
+import { ownerIdOf } from '../apps/owners.ts';
 import { existingApp } from '../apps/store/known-app.ts';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
@@ -10,7 +11,7 @@ import { readMeta } from '../store.ts';
 import { buildBlockers, gateOf } from './blockers.ts';
 import { type EnvFacts, envFacts } from './facts.ts';
 import { ENV_TYPE_SPEC } from './fixed.ts';
-import { appAudit, developerIndex, headOf, ownerIdOf, ownerOfId, versionHead } from './reading.ts';
+import { appAudit, developerIndex, headOf, ownerOfId, versionHead } from './reading.ts';
 import { fourStates, listingOf } from './states.ts';
 
 const MOST_ALERTS = 5;

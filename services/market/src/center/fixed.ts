@@ -1,3 +1,5 @@
+import { ENV_TYPE_SPEC as SPEC } from '../environments/scope/views.ts';
+
 /** How the center's rules were settled, in words that programs can compare. */
 export const DECISIONS = Object.freeze({
   envType: 'manual_select_on_create',
@@ -5,16 +7,8 @@ export const DECISIONS = Object.freeze({
   reviewerRole: 'capability_bit_not_separate_identity',
 });
 
-/** What an environment is for is chosen by a person, never worked out. */
-export const ENV_TYPE_SPEC = Object.freeze({
-  values: Object.freeze(['dev', 'test', 'staging', 'prod']),
-  default: 'test',
-  source: 'manual',
-  inferred: false,
-  prodRequiresConfirm: true,
-  fallbackForStage1: null,
-  stage: 3,
-});
+/** The same as everywhere, with what the center's first programs look for. */
+export const ENV_TYPE_SPEC = Object.freeze({ ...SPEC, fallbackForStage1: null, stage: 3 });
 
 /** Reviewing is a right of an account, not an account of its own. */
 export const REVIEWER_CAPABILITY = Object.freeze({

@@ -2,6 +2,7 @@ import { newestFirst, Refusal } from '#common';
 import type { MyAppRow, MyAppsView } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
 import { reviewStep } from '../admin/overview.ts';
+import { ownerIdOf } from '../apps/owners.ts';
 import { existingApp } from '../apps/store/known-app.ts';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environments/client.ts';
@@ -10,7 +11,7 @@ import { listApps } from '../store.ts';
 import { appInWhole } from './app.ts';
 import { buildBlockers, nextActionOf } from './blockers.ts';
 import { envFacts, freshnessOf } from './facts.ts';
-import { appAudit, developerIndex, headOf, ownerIdOf, versionHead } from './reading.ts';
+import { appAudit, developerIndex, headOf, versionHead } from './reading.ts';
 import { fourStates } from './states.ts';
 
 /** A developer's apps, by what they need. */

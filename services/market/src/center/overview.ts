@@ -2,6 +2,7 @@ import type { EnvFreshness } from '#contracts/market-center';
 import { downloadsOf } from '../admin/app-views.ts';
 import { recentReviews } from '../admin/overview.ts';
 import { buildReviewQueue } from '../admin/review-queue.ts';
+import { applyTodo, devTodo, isPending, reviewTodo } from '../admin/todos.ts';
 import { readAudit } from '../audit.ts';
 import { resolveAppCatalog } from '../catalog.ts';
 import { listApplies } from '../devs.ts';
@@ -38,32 +39,12 @@ export async function centerOverview(dataRoot: string, environments: Environment
       deployUnknown: facts.ok ? 0 : null, // a list that was read leaves no app's deployment unknown
     },
     todos: [
-      ...queue.slice(0, MOST_REVIEWS).map(({ appId, name, version, submittedAt, ageHours }) => ({
-        kind: 'review' as const,
-        appId,
-        version,
-        title: `${name || appId} ${version} 待审`,
-        at: submittedAt,
-        ageHours,
-        href: `#/reviews?open=${encodeURIComponent(appId)}@${encodeURIComponent(version)}`,
-      })),
-      ...pendingDevs.slice(0, MOST_PEOPLE).map(({ id, name, email, createdAt }) => ({
-        kind: 'dev_pending' as const,
-        id,
-        title: `开发者 ${name || email} 待批准`,
-        at: createdAt,
-        href: '#/people',
-      })),
+      ...queue.slice(0, MOST_REVIEWS).map(reviewTodo),
+      ...pendingDevs.slice(0, MOST_PEOPLE).map((dev) => devTodo(dev, '#/people')),
       ...applies
         .filter(isPending)
         .slice(0, MOST_PEOPLE)
-        .map(({ id, email, wantApps, createdAt }) => ({
-          kind: 'dev_apply' as const,
-          id,
-          title: `${email} 申请 ${wantApps} 个应用额度`,
-          at: createdAt,
-          href: '#/people',
-        })),
+        .map((apply) => applyTodo(apply, '#/people')),
     ],
     recentReviews: recentReviews(apps),
     recentAudit,
@@ -75,8 +56,6 @@ export async function centerOverview(dataRoot: string, environments: Environment
     env: { ...freshnessOf(facts), ...usageOf(facts) },
   };
 }
-
-const isPending = ({ status }: { status: string }) => status === 'pending';
 
 /** Counts are 0 where nothing could be read; `stale` then says so. */
 function usageOf({ quota, usage, vms, hosts, alerts }: EnvFacts) {

@@ -2,12 +2,13 @@ import type { AppSummary, VersionRow } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import { type OwnerRef, STATE_LABELS } from '#contracts/market-center';
 import type { PublicDev } from '#contracts/market-people';
-import { devIndex, typeLabelOf } from '../admin/app-views.ts';
+import { typeLabelOf } from '../admin/app-views.ts';
+import { devIndex } from '../apps/owners.ts';
 import { isExternal } from '../apps/types.ts';
 import { MAX_READ_LINES, type MarketAuditRecord, readAudit } from '../audit.ts';
 import { readCatalog } from '../catalog.ts';
 import { versionStateOf } from '../listings.ts';
-import { listApps, readMeta } from '../store.ts';
+import { listApps } from '../store.ts';
 
 /** What a view looks up, read once for a whole request. */
 export interface CenterContext {
@@ -33,11 +34,6 @@ export async function appAudit(dataRoot: string, appId: string, most: number): P
   const target = `app:${appId}`;
   const found = await readAudit(dataRoot, { target, limit: MAX_READ_LINES });
   return found.filter((record) => record.target === target || record.target.startsWith(`${target}@`)).slice(0, most);
-}
-
-/** The developer who uploaded the latest version of an app, which is its owner. */
-export async function ownerIdOf(dataRoot: string, { appId, latestVersion }: AppSummary): Promise<string | null> {
-  return (await readMeta(dataRoot, appId, latestVersion))?.ownerId || null;
 }
 
 /** An owner in words: no view shows a bare id as a name. */

@@ -1,9 +1,10 @@
 import { Refusal } from '#common';
 import { type RouteSpec, route } from '#server';
 import { adminApps } from '../admin/app-list.ts';
-import { adminAppDetail, adminCtx, devIndex } from '../admin/app-views.ts';
+import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
 import { adminOverview } from '../admin/overview.ts';
 import { buildReviewQueue } from '../admin/review-queue.ts';
+import { devIndex } from '../apps/owners.ts';
 import { readAudit } from '../audit.ts';
 import type { Parts } from '../parts.ts';
 import { getApp, listApps } from '../store.ts';

@@ -40,7 +40,7 @@ export async function acceptUpload(parts: Parts, arrived: ArrivedUpload): Promis
       if (!upload.native) requireComplete(contents);
       const meta = { ...recordOf(arrived, contents, parts.settings.environmentId), ...signature, ...dataKey };
       const name = `${version}${contents.artifactExt ?? '.vapp'}`;
-      return putArtifact(dataRoot, { ...meta, ...ownerOf(writer) }, file, signature.signatureB64, name);
+      return putArtifact(dataRoot, { ...meta, ...uploaderOf(writer) }, file, signature.signatureB64, name);
     });
   });
   if (upload.native) await notePipeline(dataRoot, stored, notApplicable(stored));
@@ -103,7 +103,7 @@ function recordOf(
   };
 }
 
-const ownerOf = ({ ownerId, actor }: WriteIdentity) => ({ ownerId, uploadedBy: actor });
+const uploaderOf = ({ ownerId, actor }: WriteIdentity) => ({ ownerId, uploadedBy: actor });
 
 const notApplicable = ({ type }: VersionMeta) =>
   ({ state: 'not_applicable', reason: type === 'web' ? 'web_artifact' : 'raw_artifact' }) as const;

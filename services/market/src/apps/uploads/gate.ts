@@ -1,9 +1,9 @@
 import { Refusal } from '#common';
-import { ownedApps } from '../../admin/app-views.ts';
 import { quotaOf } from '../../devs.ts';
 import type { Parts } from '../../parts.ts';
 import type { Asked, WriteIdentity } from '../../people/identities.ts';
 import { isValidAppId, isValidVersion } from '../../store.ts';
+import { ownedApps } from '../owners.ts';
 
 /** Files are named after it. */
 const LONGEST_VERSION = 100;

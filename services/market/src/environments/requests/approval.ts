@@ -2,9 +2,9 @@ import { cutUnits, Refusal, serial } from '#common';
 import type { PublicVm } from '#contracts/environments';
 import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
+import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import { readEnvironments } from '../all-environments.ts';
-import { type AppOwnership, appOwnerInfo } from '../app-owners.ts';
 import type { EnvironmentClient, EnvironmentReply } from '../client.ts';
 import { changeEnvRequests, loadEnvRequests, publicEnvRequest, roundOf, type StoredRequest } from './records.ts';
 

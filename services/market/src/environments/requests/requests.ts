@@ -1,9 +1,9 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#contracts/market-environments';
+import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import type { BackOfficeIdentities } from '../../people/back-office.ts';
 import type { Asked, Identities } from '../../people/identities.ts';
-import { type AppOwnership, appOwnerInfo } from '../app-owners.ts';
 import type { EnvironmentClient } from '../client.ts';
 import { type Approved, approveEnvRequest } from './approval.ts';
 import { describeChanges, parseEnvRequestDraft } from './draft.ts';

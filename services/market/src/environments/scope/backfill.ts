@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
+import { ownerIndex } from '../../apps/owners.ts';
 import { ENV_TIMEOUT_MS, readEnvironments } from '../all-environments.ts';
-import { ownerIndex } from '../app-owners.ts';
 import type { EnvironmentClient } from '../client.ts';
 
 /** What became of the environments that had no owner. */

@@ -1,8 +1,8 @@
 import { cutUnits, isAbsent, Refusal, textOf } from '#common';
 import { ENV_TYPES, type EnvType, type PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
+import { appOwnerInfo } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
-import { appOwnerInfo } from '../app-owners.ts';
 import type { EnvironmentClient } from '../client.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 

@@ -1,8 +1,9 @@
 import { ENV_TYPES, type PublicVm } from '#contracts/environments';
 import type { EnvOwner, EnvTypeGroup, MyEnvGroup, MyEnvRow, MyEnvsView } from '#contracts/market-environments';
-import type { AppOwnership } from '../app-owners.ts';
+import type { AppOwnership } from '../../apps/owners.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
+/** What an environment is for is chosen by a person, never worked out. */
 export const ENV_TYPE_SPEC: MyEnvsView['envTypeSpec'] = {
   values: ENV_TYPES,
   default: 'test',
@@ -31,13 +32,13 @@ export function viewOf(vm: PublicVm, app: AppOwnership | undefined): MyEnvRow {
     deployedBy: vm.deployedBy ?? null,
     deployedAt: vm.deployedAt ?? null,
     snapshots: vm.snapshots?.length ?? 0,
-    owner: ownerOf(vm, app),
+    owner: environmentOwner(vm, app),
     healthy: vm.status === 'running',
   };
 }
 
 /** The environment's own owner wins over its app's. */
-function ownerOf(vm: PublicVm, app: AppOwnership | undefined): EnvOwner {
+function environmentOwner(vm: PublicVm, app: AppOwnership | undefined): EnvOwner {
   const ownerId = vm.ownerId || app?.ownerId || null;
   return {
     ownerId,

@@ -1,6 +1,6 @@
 import { asRecord, Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
-import { appsByOwner } from '../../admin/app-views.ts';
+import { appsByOwner } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import * as devs from '../../devs.ts';
 import type { Parts } from '../../parts.ts';

@@ -1,7 +1,7 @@
 import { asRecord, isAbsent, Refusal } from '#common';
 import type { PublicDev } from '#contracts/market-people';
 import { answer, type RouteSpec, route } from '#server';
-import { ownedApps } from '../../admin/app-views.ts';
+import { ownedApps } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import * as devs from '../../devs.ts';
 import type { Parts } from '../../parts.ts';
