@@ -56,3 +56,15 @@ test('sessions and folders are switched beside a running turn, which takes no fo
   assert.equal(await page.inputValue('#sessSearch'), 'wind');
   assert.match(await questions(chat).last().innerText(), /^风机/);
 });
+
+test('the results stand beside the chat in a window of the usual width, and leave a narrow one to it', async (t) => {
+  const client = await startClient(t);
+  const page = await openPage(t, client.page('shell.html'));
+  const chat = page.frameLocator('#frame');
+  const dock = chat.locator('#side');
+  await dock.waitFor();
+  const [send, beside] = [await chat.locator('#send').boundingBox(), await dock.boundingBox()];
+  assert.ok(send!.x + send!.width < beside!.x, 'the button to send is not covered');
+  await page.setViewportSize({ width: 1100, height: 800 });
+  await dock.waitFor({ state: 'hidden' });
+});

@@ -6,7 +6,9 @@ import { $ } from '../messages/index.ts';
 const OPEN_KEY = 'davudov.panel';
 const WIDTH_KEY = 'davudov.sideWidth';
 const WIDTH = { usual: 384, least: 320, most: 720 };
-const narrow = matchMedia('(max-width: 1179px)');
+/** In the client the window is wider than this page, by the column at its left. */
+const FRAME_WIDTH = document.documentElement.classList.contains('embedded') ? 232 : 0;
+const narrow = matchMedia(`(max-width: ${1179 - FRAME_WIDTH}px)`);
 
 /** The results dock beside the chat: open or folded, and as wide as its user left it. */
 export function initPanel(): void {
@@ -40,6 +42,7 @@ function togglePanel(): void {
 function applyPanel(): void {
   const open = isOpen();
   document.body.classList.toggle('dock-folded', !open);
+  document.body.classList.toggle('dock-over', open && narrow.matches);
   for (const id of ['panelBtn', 'dockCollapse']) {
     const button = $(id);
     if (button) button.ariaExpanded = String(open);
