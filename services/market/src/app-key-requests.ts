@@ -24,8 +24,8 @@ interface RequestFilter {
 }
 
 /** The newest first. */
-export function list(folder: string, { appId, devId, status }: RequestFilter = {}): AppKeyRequest[] {
-  return ledger(folder)
+export function list(dataRoot: string, { appId, devId, status }: RequestFilter = {}): AppKeyRequest[] {
+  return ledger(dataRoot)
     .read()
     .requests.map(viewOf)
     .filter((one) => (!appId || one.appId === appId) && (!devId || one.devId === devId))
@@ -33,22 +33,22 @@ export function list(folder: string, { appId, devId, status }: RequestFilter = {
     .sort(newestFirst(({ createdAt }) => createdAt ?? ''));
 }
 
-export function get(folder: string, id: string): AppKeyRequest | null {
-  const entry = entryOf(ledger(folder).read(), id);
+export function get(dataRoot: string, id: string): AppKeyRequest | null {
+  const entry = entryOf(ledger(dataRoot).read(), id);
   return entry ? viewOf(entry) : null;
 }
 
-export function latestForApp(folder: string, appId: string, devId?: string): AppKeyRequest | null {
-  return list(folder, { appId, devId })[0] ?? null;
+export function latestForApp(dataRoot: string, appId: string, devId?: string): AppKeyRequest | null {
+  return list(dataRoot, { appId, devId })[0] ?? null;
 }
 
-export function hasPending(folder: string, appId: string, devId?: string): boolean {
-  return list(folder, { appId, devId, status: 'pending' }).length > 0;
+export function hasPending(dataRoot: string, appId: string, devId?: string): boolean {
+  return list(dataRoot, { appId, devId, status: 'pending' }).length > 0;
 }
 
 /** Whoever asks for the same again, while it is undecided, gets the request that is there. */
-export function create(folder: string, asked: NewRequest): Promise<{ request: AppKeyRequest; existing: boolean }> {
-  return ledger(folder).change(({ requests }) => {
+export function create(dataRoot: string, asked: NewRequest): Promise<{ request: AppKeyRequest; existing: boolean }> {
+  return ledger(dataRoot).change(({ requests }) => {
     const scopeDigest = digestOf(asked.appId, asked.dataScopes);
     const open = requests.find(
       (one) => one.status === 'pending' && one.scopeDigest === scopeDigest && one.devId === asked.devId,
@@ -81,15 +81,15 @@ export function create(folder: string, asked: NewRequest): Promise<{ request: Ap
 }
 
 /** Whether the request may still be decided is for the caller to know. */
-export function update(folder: string, id: string, patch: Partial<AppKeyRequest>): Promise<AppKeyRequest | null> {
-  return ledger(folder).change((document) => {
+export function update(dataRoot: string, id: string, patch: Partial<AppKeyRequest>): Promise<AppKeyRequest | null> {
+  return ledger(dataRoot).change((document) => {
     const entry = entryOf(document, id);
     return entry ? viewOf(Object.assign(entry, patch)) : null;
   });
 }
 
-function ledger(folder: string): DocumentStore<Ledger> {
-  return documentStore(path.join(folder, 'app-key-requests.json'), ledgerIn, {
+function ledger(dataRoot: string): DocumentStore<Ledger> {
+  return documentStore(path.join(dataRoot, 'app-key-requests.json'), ledgerIn, {
     damaged: 'set-aside',
     onDamage: () => console.error('[market] 数据授权申请台账已损坏：按空台账读取，下次写入前另存原文件'),
   });

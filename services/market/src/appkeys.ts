@@ -43,15 +43,15 @@ export interface NewAppKey {
 }
 
 /** Keeps a key, in place of an earlier one of the same id. */
-export function saveKey(folder: string, key: NewAppKey): Promise<AppKeyView> {
-  return vault(folder).change((document) => {
+export function saveKey(dataRoot: string, key: NewAppKey): Promise<AppKeyView> {
+  return vault(dataRoot).change((document) => {
     const record: AppKeyRecord = {
       keyId: key.keyId,
       appId: key.appId,
       kind: key.kind ?? 'app',
       label: key.label ?? '',
       mask: maskKey(key.raw),
-      ...seal(openVaultKey(folder), key.raw),
+      ...seal(openVaultKey(dataRoot), key.raw),
       status: 'active',
       createdAt: new Date().toISOString(),
       createdBy: key.createdBy ?? 'market',
@@ -69,10 +69,10 @@ export function saveKey(folder: string, key: NewAppKey): Promise<AppKeyView> {
 
 /** The newest first. */
 export function listKeys(
-  folder: string,
+  dataRoot: string,
   { appId, status, kind }: { appId?: string; status?: string; kind?: string } = {},
 ): AppKeyView[] {
-  return vault(folder)
+  return vault(dataRoot)
     .read()
     .keys.map(viewOf)
     .filter(
@@ -81,26 +81,26 @@ export function listKeys(
     .sort(newestFirst(({ createdAt }) => createdAt));
 }
 
-export function getKey(folder: string, keyId: string): AppKeyView | null {
-  const record = recordOf(vault(folder).read(), keyId);
+export function getKey(dataRoot: string, keyId: string): AppKeyView | null {
+  const record = recordOf(vault(dataRoot).read(), keyId);
   return record ? viewOf(record) : null;
 }
 
 /** The key itself; null for one that isn't here or was revoked. Throws when it can't be opened any more. */
-export function revealKey(folder: string, keyId: string): string | null {
-  const record = recordOf(vault(folder).read(), keyId);
+export function revealKey(dataRoot: string, keyId: string): string | null {
+  const record = recordOf(vault(dataRoot).read(), keyId);
   if (!record || record.status === 'revoked') return null;
-  const vaultKey = findVaultKey(folder);
+  const vaultKey = findVaultKey(dataRoot);
   if (!vaultKey) throw new Error('the key of the vault is gone');
   return unseal(vaultKey, record);
 }
 
 export function markRevoked(
-  folder: string,
+  dataRoot: string,
   keyId: string,
   { by = 'market', reason = null }: { by?: string; reason?: string | null } = {},
 ): Promise<AppKeyView | null> {
-  return vault(folder).change((document) => {
+  return vault(dataRoot).change((document) => {
     const record = recordOf(document, keyId);
     if (!record) return null;
     if (record.status !== 'revoked') {
@@ -112,8 +112,8 @@ export function markRevoked(
 }
 
 /** The newest key with which an app can work now. */
-export function activeKeyForApp(folder: string, appId: string): AppKeyView | null {
-  return listKeys(folder, { appId, status: 'active' }).find((key) => key.kind !== 'dev' && !hasExpired(key)) ?? null;
+export function activeKeyForApp(dataRoot: string, appId: string): AppKeyView | null {
+  return listKeys(dataRoot, { appId, status: 'active' }).find((key) => key.kind !== 'dev' && !hasExpired(key)) ?? null;
 }
 
 export function hasExpired({ expiresAt }: { expiresAt: string | null }): boolean {
@@ -124,8 +124,8 @@ interface Vault {
   keys: AppKeyRecord[];
 }
 
-function vault(folder: string): DocumentStore<Vault> {
-  return documentStore(path.join(folder, 'appkeys.json'), vaultIn, {
+function vault(dataRoot: string): DocumentStore<Vault> {
+  return documentStore(path.join(dataRoot, 'appkeys.json'), vaultIn, {
     private: true,
     damaged: 'set-aside',
     onDamage: () => console.error('[market] 应用 KEY 库 appkeys.json 已损坏：按空库读取，下次写入前另存原文件'),

@@ -34,7 +34,7 @@ const USUAL_LIMIT = 100;
  * none whose name looks like a secret's.
  */
 export function audit(
-  folder: string,
+  dataRoot: string,
   { actor, action, target, detail }: { actor?: string; action?: string; target?: string; detail?: unknown },
 ): void {
   const cleaned = cleanDetail(detail);
@@ -46,21 +46,21 @@ export function audit(
     ...(cleaned && { detail: cleaned }),
   };
   try {
-    journalIn(folder).append(record);
+    journalIn(dataRoot).append(record);
   } catch (error) {
     console.warn(`[market] 审计写入失败（不影响主操作）：${describeError(error)}`);
   }
 }
 
 /** The latest records, the newest first; those of one moment in the order in which they were written. */
-export async function readAudit(folder: string, filter: AuditFilter = {}): Promise<MarketAuditRecord[]> {
+export async function readAudit(dataRoot: string, filter: AuditFilter = {}): Promise<MarketAuditRecord[]> {
   const { action, actor, target } = filter;
   const match = (record: MarketAuditRecord) =>
     Boolean(record.action) &&
     (!action || record.action === action) &&
     (!actor || record.actor === actor) &&
     (!target || String(record.target ?? '').startsWith(target));
-  const found = await latestLines(folder, match);
+  const found = await latestLines(dataRoot, match);
   return found
     .reverse()
     .sort(newestFirst(({ at }) => String(at ?? '')))
@@ -68,18 +68,18 @@ export async function readAudit(folder: string, filter: AuditFilter = {}): Promi
 }
 
 async function latestLines(
-  folder: string,
+  dataRoot: string,
   match: (record: MarketAuditRecord) => boolean,
 ): Promise<MarketAuditRecord[]> {
   try {
-    return await journalIn(folder).newest({ match, lines: MAX_READ_LINES, limit: MAX_READ_LINES });
+    return await journalIn(dataRoot).newest({ match, lines: MAX_READ_LINES, limit: MAX_READ_LINES });
   } catch {
     return []; // the pages that show it have more to show
   }
 }
 
-function journalIn(folder: string) {
-  return journal<MarketAuditRecord>(path.join(folder, 'audit.jsonl'));
+function journalIn(dataRoot: string) {
+  return journal<MarketAuditRecord>(path.join(dataRoot, 'audit.jsonl'));
 }
 
 const SECRET_NAME = /pass|token|secret|salt|hash|api_?key|keycipher|keyiv|keytag/i;

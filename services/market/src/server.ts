@@ -1,9 +1,8 @@
 import { describeError } from '#common';
 import { runService } from '#server';
-import { SERVICE, VERSION } from './about.ts';
 import { originWarning } from './apps/delivery/origin.ts';
 import { createMarket } from './service.ts';
-import { readSettings } from './settings.ts';
+import { readSettings, SERVICE, VERSION } from './settings.ts';
 import { ensureRoot } from './store.ts';
 import { ensureBuiltins, isValidPassword } from './users.ts';
 

@@ -1,11 +1,25 @@
 import path from 'node:path';
-import { codeRoot, installPath, numberOf, withoutSlash } from '#common';
+import { codeRoot, headerText, installPath, numberOf, withoutSlash } from '#common';
+
+export const SERVICE = 'davudov-market';
+export const VERSION = '0.4.0';
 
 /** A service behind the market. Empty: not set up. */
 export interface Upstream {
   base: string;
   /** Its administrator's token, which never leaves this process but for that service. */
   token: string;
+}
+
+/** In which header each of them expects that token. */
+const TOKEN_HEADERS = { data: 'x-data-admin', env: 'x-env-token', release: 'x-release-token' };
+
+/** What a service is called, and so is the right to work there. */
+export type UpstreamName = keyof typeof TOKEN_HEADERS;
+
+/** What a request to a service needs so that it is taken for its administrator's. */
+export function tokenHeaders({ name, token }: { name: UpstreamName; token: string }): Record<string, string> {
+  return token ? { [TOKEN_HEADERS[name]]: headerText(token) } : {};
 }
 
 /** An account that is there from the beginning. */

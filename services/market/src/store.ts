@@ -33,12 +33,12 @@ export {
 };
 
 /**
- * All versions of all apps, as plain files below `root`: the package, its signature and a record. There is no index:
+ * All versions of all apps, as plain files below `dataRoot`: the package, its signature and a record. There is no index:
  * every answer agrees with what lies on the disk. What is read is frozen, for everybody gets the same records.
  */
-export async function ensureRoot(root: string): Promise<void> {
-  await fs.promises.mkdir(path.join(root, 'artifacts'), { recursive: true });
-  await fs.promises.rm(incomingFolder(root), { recursive: true, force: true }); // uploads that a crash cut off
+export async function ensureRoot(dataRoot: string): Promise<void> {
+  await fs.promises.mkdir(path.join(dataRoot, 'artifacts'), { recursive: true });
+  await fs.promises.rm(incomingFolder(dataRoot), { recursive: true, force: true }); // uploads that a crash cut off
 }
 
 /**
@@ -56,7 +56,7 @@ export interface ArrivedFile {
 
 /** Stores a version whole, in place of an earlier one; whether that may be is for the caller to decide. */
 export async function putArtifact(
-  root: string,
+  dataRoot: string,
   meta: Omit<VersionMeta, 'artifactFile'>,
   artifact: Uint8Array | ArrivedFile,
   signature = '',
@@ -66,58 +66,62 @@ export async function putArtifact(
   const stored: VersionMeta = { ...meta, artifactFile: fileName };
   if (!isPlace(appId, version)) throw new Error(`no valid version of an app: ${appId}@${version}`);
   if (artifactFileName(stored) !== fileName) throw new Error(`no valid name of a package: ${fileName}`);
-  await fs.promises.mkdir(appFolder(root, appId), { recursive: true });
-  const earlier = await readMeta(root, appId, version);
-  const place = storedArtifactPath(root, stored);
+  await fs.promises.mkdir(appFolder(dataRoot, appId), { recursive: true });
+  const earlier = await readMeta(dataRoot, appId, version);
+  const place = storedArtifactPath(dataRoot, stored);
   if (artifact instanceof Uint8Array) await replaceBytes(place, artifact);
   else artifact.keep(place);
-  if (signature) await replaceBytes(sigPath(root, appId, version), signature);
-  else await fs.promises.rm(sigPath(root, appId, version), { force: true });
-  writeRecord(root, stored); // last: a version exists once its record does
-  const left = earlier && storedArtifactPath(root, earlier);
+  if (signature) await replaceBytes(sigPath(dataRoot, appId, version), signature);
+  else await fs.promises.rm(sigPath(dataRoot, appId, version), { force: true });
+  writeRecord(dataRoot, stored); // last: a version exists once its record does
+  const left = earlier && storedArtifactPath(dataRoot, earlier);
   if (left && left !== place) await fs.promises.rm(left, { force: true });
   return stored;
 }
 
 /** Changes some fields of a record, each as a whole. Null when there is no such version. */
 export async function updateMeta(
-  root: string,
+  dataRoot: string,
   appId: string,
   version: string,
   patch: Partial<VersionMeta>,
 ): Promise<VersionMeta | null> {
-  return changeRecord(root, appId, version, (meta) => ({ ...meta, ...patch, updatedAt: new Date().toISOString() }));
+  return changeRecord(dataRoot, appId, version, (meta) => ({ ...meta, ...patch, updatedAt: new Date().toISOString() }));
 }
 
-export async function bumpDownloads(root: string, appId: string, version: string): Promise<void> {
-  changeRecord(root, appId, version, (meta) => ({ ...meta, downloads: (meta.downloads || 0) + 1 }));
+export async function bumpDownloads(dataRoot: string, appId: string, version: string): Promise<void> {
+  changeRecord(dataRoot, appId, version, (meta) => ({ ...meta, downloads: (meta.downloads || 0) + 1 }));
 }
 
 /** The developer who uploaded an app's highest version; null for an administrator's app and for none. */
-export async function ownerOf(root: string, appId: string): Promise<string | null> {
-  const latest = (await getApp(root, appId))?.latestVersion;
-  return (latest && (await readMeta(root, appId, latest))?.ownerId) || null;
+export async function ownerOf(dataRoot: string, appId: string): Promise<string | null> {
+  const latest = (await getApp(dataRoot, appId))?.latestVersion;
+  return (latest && (await readMeta(dataRoot, appId, latest))?.ownerId) || null;
 }
 
 export type ListedVersion = Pick<AppSummary, 'appId' | 'name'> & VersionRow;
 
 /** The versions of every app in one list. */
 export async function listVersions(
-  root: string,
+  dataRoot: string,
   { status, appId, kind }: { status?: string; appId?: string; kind?: string } = {},
 ): Promise<ListedVersion[]> {
-  const apps = appId ? [await getApp(root, appId)] : await listApps(root);
+  const apps = appId ? [await getApp(dataRoot, appId)] : await listApps(dataRoot);
   return apps
     .filter((app) => app !== null)
     .flatMap(({ appId, name, versions }) => versions.map((row) => ({ appId, name, ...row })))
     .filter((row) => (!status || row.status === status) && (!kind || row.kind === kind));
 }
 
-export async function deleteArtifact(root: string, appId: string, version: string): Promise<void> {
+export async function deleteArtifact(dataRoot: string, appId: string, version: string): Promise<void> {
   if (!isPlace(appId, version)) return;
-  const meta = await readMeta(root, appId, version);
-  const files = [artifactPath(root, appId, version), sigPath(root, appId, version), metaPath(root, appId, version)];
-  for (const file of meta ? [storedArtifactPath(root, meta), ...files] : files) {
+  const meta = await readMeta(dataRoot, appId, version);
+  const files = [
+    artifactPath(dataRoot, appId, version),
+    sigPath(dataRoot, appId, version),
+    metaPath(dataRoot, appId, version),
+  ];
+  for (const file of meta ? [storedArtifactPath(dataRoot, meta), ...files] : files) {
     await fs.promises.rm(file, { force: true });
   }
 }
@@ -125,9 +129,9 @@ export async function deleteArtifact(root: string, appId: string, version: strin
 export type Removal = { removed: true; dir: string } | { removed: false; reason: string; dir?: string };
 
 /** Removes an app with all its versions. The caller has made sure that it was never published. */
-export async function deleteAppArtifacts(root: string, appId: string): Promise<Removal> {
+export async function deleteAppArtifacts(dataRoot: string, appId: string): Promise<Removal> {
   if (!isValidAppId(appId)) return { removed: false, reason: 'bad_app_id' };
-  const dir = appFolder(root, appId);
+  const dir = appFolder(dataRoot, appId);
   try {
     await fs.promises.rm(dir, { recursive: true, force: true });
     return { removed: true, dir };

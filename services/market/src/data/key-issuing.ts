@@ -38,7 +38,7 @@ type KeyElsewhere = Record<string, unknown> & { vaulted: false; source: 'data-se
 
 const keyPath = (keyId: string, rest = '') => `/data/v1/keys/${encodeURIComponent(keyId)}${rest}`;
 
-export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKeyIssuing {
+export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): AppKeyIssuing {
   const revokeAtData = (keyId: string, reason: string) =>
     channel.dataAdminFetch(keyPath(keyId, '/revoke'), { method: 'POST', body: { reason } });
 
@@ -48,7 +48,7 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
     const { expiresAt = null, ttlDays = null, apiScopes = null, capabilityScopes = null } = terms;
     if (!Array.isArray(dataScopes) || dataScopes.length === 0)
       throw new Refusal('dataScopes_required', 'dataScopes 必须是非空数组（数据范围是授权最小单位）');
-    requireVault(folder);
+    requireVault(dataRoot);
     const wanted = { appId, kind, label, dataScopes, expiresAt, ttlDays, apiScopes, capabilityScopes };
     const reply = await channel.dataAdminFetch('/data/v1/keys', { method: 'POST', body: wanted });
     const { keyId, key: raw, scopeText, record } = reply.data;
@@ -57,7 +57,7 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
     const issued = { keyId: textOf(keyId), raw, scopeText: textOf(scopeText) || null };
     const end = textOf((record as { expiresAt?: unknown } | undefined)?.expiresAt) || null;
     const kept = { ...issued, appId, kind, label, dataScopes, apiScopes, capabilityScopes, createdBy, expiresAt: end };
-    return { ...issued, saved: await saveKey(folder, kept).catch((error) => giveBack(issued.keyId, error)) };
+    return { ...issued, saved: await saveKey(dataRoot, kept).catch((error) => giveBack(issued.keyId, error)) };
   }
 
   /** A key that nobody keeps must not go on living. */
@@ -79,7 +79,7 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
       // only the service's own word counts: behind a wrong address a page may answer, and the key would live on
       const isUnknown = reply?.status === 404 && reply.json.reason === 'key_not_found';
       if (reply && !reply.ok && !isUnknown) throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
-      const record = await markRevoked(folder, keyId, { by, reason }).catch((error) => {
+      const record = await markRevoked(dataRoot, keyId, { by, reason }).catch((error) => {
         if (!reply?.ok) throw error;
         console.error(`[market] KEY ${keyId} 已在数据服务吊销，但 KEY 库未能更新：${describeError(error)}`);
         return null;
@@ -87,7 +87,7 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
       if (!reply?.ok && !record) throw new Refusal('key_not_found', 'KEY 不存在');
     },
     async listAppKeys(filter) {
-      const own = listKeys(folder, filter);
+      const own = listKeys(dataRoot, filter);
       const known = new Set(own.map(({ keyId }) => keyId));
       const others = (await keysAtData(channel, filter)).filter(({ keyId }) => !known.has(String(keyId)));
       const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }) as KeyElsewhere);
@@ -97,9 +97,9 @@ export function createAppKeyIssuing(folder: string, channel: DataChannel): AppKe
 }
 
 /** Asked before anything is issued: a new key replaces what the app was granted so far. */
-function requireVault(folder: string): void {
+function requireVault(dataRoot: string): void {
   try {
-    openVaultKey(folder);
+    openVaultKey(dataRoot);
   } catch (error) {
     console.error(`[market] 应用 KEY 库无法使用：${describeError(error)}`);
     throw new Refusal('vault_save_failed', '市场 KEY 库的密钥 appkey-secret 无法使用，未签发 KEY；请从备份恢复该文件');

@@ -24,12 +24,12 @@ type Candidate = Pick<AppKeyView, 'keyId' | 'status' | 'expiresAt' | 'dataScopes
  * confirm a key, that is said: it never counts as an approval.
  */
 export async function keyStanding(
-  folder: string,
+  dataRoot: string,
   channel: DataChannel,
   appId: string,
   newest: AppKeyRequest | null,
 ): Promise<KeyStanding> {
-  const candidate = candidateFor(folder, appId, newest);
+  const candidate = candidateFor(dataRoot, appId, newest);
   if (!candidate) return { ...NOTHING, status: askedFor(newest) };
   if (candidate.status === 'revoked') return unconfirmed(candidate, 'revoked');
   if (hasExpired(candidate)) return unconfirmed(candidate, 'expired');
@@ -41,8 +41,8 @@ const NOTHING = { key: null, grant: null, warnings: [] };
 const askedFor = (newest: AppKeyRequest | null) =>
   newest?.status === 'pending' || newest?.status === 'rejected' ? newest.status : 'none';
 
-function candidateFor(folder: string, appId: string, newest: AppKeyRequest | null): Candidate | null {
-  const keys = listKeys(folder, { appId, kind: 'app' });
+function candidateFor(dataRoot: string, appId: string, newest: AppKeyRequest | null): Candidate | null {
+  const keys = listKeys(dataRoot, { appId, kind: 'app' });
   const kept = keys.find((key) => key.status === 'active' && !hasExpired(key)) ?? keys[0];
   if (kept) return kept;
   if (newest?.status !== 'approved' || !newest.keyId) return null;

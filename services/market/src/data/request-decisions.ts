@@ -21,7 +21,7 @@ interface Collaborators {
   keyChecks: DataKeyChecks;
 }
 
-export function createRequestDecisions(folder: string, collaborators: Collaborators): RequestDecisions {
+export function createRequestDecisions(dataRoot: string, collaborators: Collaborators): RequestDecisions {
   const { dataChannel, appKeys, keyChecks } = collaborators;
   const underWay = new Set<string>();
 
@@ -44,20 +44,20 @@ export function createRequestDecisions(folder: string, collaborators: Collaborat
   }
 
   function find(id: string): AppKeyRequest {
-    const request = requests.get(folder, id);
+    const request = requests.get(dataRoot, id);
     if (!request) throw new Refusal('request_not_found', '申请单不存在');
     return request;
   }
 
   async function note(id: string, decision: Partial<AppKeyRequest>): Promise<AppKeyRequest> {
-    const noted = await requests.update(folder, id, { decidedAt: new Date().toISOString(), ...decision });
+    const noted = await requests.update(dataRoot, id, { decidedAt: new Date().toISOString(), ...decision });
     if (!noted) throw new Error(`request ${id} is gone`);
     return noted;
   }
 
   /** An approval may have broken off after it had issued a key, and before that was noted. */
   const leftKey = ({ id, appId }: AppKeyRequest) =>
-    listKeys(folder, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
+    listKeys(dataRoot, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
 
   async function keyFor(request: AppKeyRequest, actor: string): Promise<string> {
     const { id, appId, dataScopes, days } = request;

@@ -7,12 +7,12 @@ import type { DataKeyChecks } from './key-check.ts';
 
 /** A short-lived token in place of an app's key, which neither the app nor its user ever sees. */
 export async function dataTokenFor(
-  folder: string,
+  dataRoot: string,
   { dataChannel, keyChecks }: { dataChannel: DataChannel; keyChecks: DataKeyChecks },
   appId: string,
   { keyId: named, ttlSec }: { keyId?: unknown; ttlSec?: unknown },
 ): Promise<Record<string, unknown>> {
-  const keyId = textOf(named) || (await declaredKey(folder, appId)) || activeKeyForApp(folder, appId)?.keyId;
+  const keyId = textOf(named) || (await declaredKey(dataRoot, appId)) || activeKeyForApp(dataRoot, appId)?.keyId;
   if (!keyId) {
     const advice = '（先在市场后台「应用 KEY」签发，并在清单里写 dataKeyId）';
     throw new Refusal('app_key_not_found', `应用 ${appId} 还没有应用 KEY${advice}`);
@@ -26,9 +26,9 @@ export async function dataTokenFor(
 }
 
 /** The key that the app's published version names, or its latest one. */
-async function declaredKey(folder: string, appId: string): Promise<string> {
-  const app = await getApp(folder, appId);
+async function declaredKey(dataRoot: string, appId: string): Promise<string> {
+  const app = await getApp(dataRoot, appId);
   const version = app?.publishedVersion ?? app?.latestVersion;
-  const meta = version ? await readMeta(folder, appId, version) : null;
+  const meta = version ? await readMeta(dataRoot, appId, version) : null;
   return textOf(meta?.dataKeyId) || textOf(meta?.manifest?.dataKeyId);
 }

@@ -35,10 +35,10 @@ export function unseal(vaultKey: Buffer, { keyCipher, keyIv, keyTag }: Sealed): 
  * The key of the vault: made of the operator's `MARKET_KEY_SECRET`, else the one in a file of the market's own. Null
  * while there is none. A damaged file is an error and stays as it is, for a new key would open nothing that was stored.
  */
-export function findVaultKey(folder: string): Buffer | null {
+export function findVaultKey(dataRoot: string): Buffer | null {
   const secret = process.env.MARKET_KEY_SECRET?.trim();
   if (secret) return createHash('sha256').update(secret).digest();
-  const file = secretFile(folder);
+  const file = secretFile(dataRoot);
   if (!fs.existsSync(file)) return null;
   const text = fs.readFileSync(file, 'utf8').trim();
   if (!/^[\da-f]{64}$/i.test(text)) throw new Error(`${file} 已损坏，请从备份恢复`);
@@ -46,12 +46,12 @@ export function findVaultKey(folder: string): Buffer | null {
 }
 
 /** The same, made when there is none yet. */
-export function openVaultKey(folder: string): Buffer {
-  const known = findVaultKey(folder);
+export function openVaultKey(dataRoot: string): Buffer {
+  const known = findVaultKey(dataRoot);
   if (known) return known;
   const made = randomBytes(32);
-  replaceFile(secretFile(folder), `${made.toString('hex')}\n`, { private: true });
+  replaceFile(secretFile(dataRoot), `${made.toString('hex')}\n`, { private: true });
   return made;
 }
 
-const secretFile = (folder: string) => path.join(folder, 'appkey-secret');
+const secretFile = (dataRoot: string) => path.join(dataRoot, 'appkey-secret');

@@ -1,7 +1,7 @@
 import { CONTRACTS_VERSION } from '#contracts/manifest';
 import { type RouteSpec, route } from '#server';
-import { SERVICE, VERSION } from '../about.ts';
 import type { Parts } from '../parts.ts';
+import { SERVICE, VERSION } from '../settings.ts';
 import { listApps } from '../store.ts';
 
 export function aboutRoutes({ settings, signing }: Parts): RouteSpec[] {

@@ -1,12 +1,12 @@
-import { Refusal } from '#common';
 import { type RouteSpec, route } from '#server';
 import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
 import { catalogView } from '../admin/catalog-view.ts';
 import * as changes from '../apps/catalog/changes.ts';
+import { existingApp } from '../apps/store/known-app.ts';
 import { audit } from '../audit.ts';
 import { mutateCatalog } from '../catalog.ts';
 import type { Parts } from '../parts.ts';
-import { getApp, listApps } from '../store.ts';
+import { listApps } from '../store.ts';
 
 const BASE = '/market/api/v1/admin/catalog';
 
@@ -53,8 +53,7 @@ export function catalogRoutes({ settings: { dataRoot }, identities, delivery }: 
       return save(change, 'announcement.update', { enabled, length: text.length });
     }),
     route('PUT', '/market/api/v1/admin/apps/:appId/catalog', admin, async ({ params: { appId = '' }, body }) => {
-      const app = await getApp(dataRoot, appId);
-      if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+      const app = await existingApp(dataRoot, appId);
       const { apps, featured } = await mutateCatalog(dataRoot, changes.placeApp(app, body));
       const { categoryId, tagIds = [], changelog = '' } = apps[appId]!;
       const shown = { categoryId, tags: tagIds, featured: featured.includes(appId), changelogLength: changelog.length };

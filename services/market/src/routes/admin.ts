@@ -5,9 +5,10 @@ import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
 import { adminOverview } from '../admin/overview.ts';
 import { buildReviewQueue } from '../admin/review-queue.ts';
 import { devIndex } from '../apps/owners.ts';
+import { existingApp } from '../apps/store/known-app.ts';
 import { readAudit } from '../audit.ts';
 import type { Parts } from '../parts.ts';
-import { getApp, listApps } from '../store.ts';
+import { listApps } from '../store.ts';
 
 /** What administrators and reviewers look at. Nothing here changes anything. */
 export function adminRoutes({ settings, identities, delivery }: Parts): RouteSpec[] {
@@ -25,8 +26,7 @@ export function adminRoutes({ settings, identities, delivery }: Parts): RouteSpe
       return { count: apps.length, apps };
     }),
     route('GET', '/market/api/v1/admin/apps/:appId', admin, async ({ params: { appId = '' } }) => {
-      const app = await getApp(dataRoot, appId);
-      if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+      const app = await existingApp(dataRoot, appId);
       return { app: await adminAppDetail(dataRoot, app, await adminCtx(dataRoot), delivery) };
     }),
     route('GET', '/market/api/v1/admin/review-queue', reviewer, async () => {

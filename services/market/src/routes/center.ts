@@ -2,7 +2,6 @@ import { describeError, Refusal } from '#common';
 import type * as views from '#contracts/market-center-views';
 import type { PublicDev } from '#contracts/market-people';
 import { type RouteContext, type RouteOptions, type RouteSpec, route, routeGroup } from '#server';
-import { VERSION } from '../about.ts';
 import { appBlockers, centerApp } from '../center/app.ts';
 import { centerApps } from '../center/app-list.ts';
 import { centerEnv, centerEnvs } from '../center/environments.ts';
@@ -13,6 +12,7 @@ import { sessionView } from '../center/session.ts';
 import * as devs from '../devs.ts';
 import type { Parts } from '../parts.ts';
 import { devToken } from '../people/identities.ts';
+import { VERSION } from '../settings.ts';
 import { marketForm, replyHeaders } from './entrance.ts';
 
 const CENTER = '/market/api/v1/center';

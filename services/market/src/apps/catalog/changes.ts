@@ -16,6 +16,7 @@ import {
   uniqueTexts,
   wholeNumber,
 } from '../../catalog.ts';
+import { unknownApp } from '../store/known-app.ts';
 
 /**
  * What administrators may do to the catalogue. Each function checks what it is given and returns the change to make, so
@@ -112,7 +113,7 @@ export function featureApps(body: unknown, apps: AppSummary[]): { appIds: string
   if (new Set(appIds).size < appIds.length) throw new Refusal('duplicate_app', '推荐位里有重复应用');
   for (const id of appIds) {
     const app = apps.find(({ appId }) => appId === id);
-    if (!app) throw new Refusal('app_not_found', `应用不存在：${id}`);
+    if (!app) throw unknownApp(id);
     if (!app.publishedVersion) throw new Refusal('app_not_published', `应用 ${id} 还没有已上架版本，不能推荐`);
   }
   return {

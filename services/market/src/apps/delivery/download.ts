@@ -6,18 +6,18 @@ import { bumpDownloads, serializeMetaWrite, storedArtifactPath } from '../../sto
 import type { NativeDeliverable } from './native.ts';
 
 /** The package of a version under the name by which people know it. */
-export function packageDelivery(root: string, meta: VersionMeta): NativeDeliverable {
+export function packageDelivery(dataRoot: string, meta: VersionMeta): NativeDeliverable {
   const { appId, version, artifactFormat, artifactExt } = meta;
   const ownExtension = artifactFormat === 'raw' && artifactExt?.toLowerCase();
   const extension = artifactFormat === 'webzip' ? '.zip' : ownExtension || '.vapp';
   const filename = `${appId}-${version}${extension}`;
-  return { file: storedArtifactPath(root, meta), filename, contentType: 'application/octet-stream' };
+  return { file: storedArtifactPath(dataRoot, meta), filename, contentType: 'application/octet-stream' };
 }
 
 /** Sends it as a file to keep and counts that. False when it is gone; nothing is written then. */
 export async function sendDownload(
   { req, res }: { req: IncomingMessage; res: ServerResponse },
-  root: string,
+  dataRoot: string,
   { appId, version }: VersionMeta,
   { file, entry, filename, contentType }: NativeDeliverable,
   headers: OutgoingHttpHeaders,
@@ -27,7 +27,7 @@ export async function sendDownload(
   const counted: Content = {
     ...found,
     stream(range) {
-      if (range.start === 0) count(root, appId, version); // the rest of a download that broke off is no second one
+      if (range.start === 0) count(dataRoot, appId, version); // the rest of a download that broke off is no second one
       return found.stream(range);
     },
   };
@@ -45,8 +45,8 @@ export async function sendDownload(
 }
 
 /** Nobody waits for it, and a download counts for its reader also when it isn't counted here. */
-function count(root: string, appId: string, version: string): void {
-  serializeMetaWrite(appId, version, () => bumpDownloads(root, appId, version)).catch(() => {});
+function count(dataRoot: string, appId: string, version: string): void {
+  serializeMetaWrite(appId, version, () => bumpDownloads(dataRoot, appId, version)).catch(() => {});
 }
 
 async function entryContent(file: string, name: string): ReturnType<typeof fileContent> {

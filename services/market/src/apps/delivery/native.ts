@@ -15,8 +15,8 @@ export interface NativeDeliverable {
 }
 
 /** Null when the package holds nothing to install. */
-export async function nativeDelivery(root: string, meta: VersionMeta): Promise<NativeDeliverable | null> {
-  const file = storedArtifactPath(root, meta);
+export async function nativeDelivery(dataRoot: string, meta: VersionMeta): Promise<NativeDeliverable | null> {
+  const file = storedArtifactPath(dataRoot, meta);
   const named = (extension: string, mark = '') => ({
     file,
     filename: `${meta.appId}-${meta.version}${mark}${extension}`,
@@ -40,9 +40,9 @@ export function nativeExt(meta: Partial<VersionMeta>): string {
 }
 
 /** The extension that a version is offered with: a Windows program of several files goes out as a bundle. */
-export async function deliveryNativeExt(root: string, meta: VersionMeta): Promise<string> {
+export async function deliveryNativeExt(dataRoot: string, meta: VersionMeta): Promise<string> {
   if (meta.artifactFormat === 'raw' || typeOf(meta) !== 'cs') return nativeExt(meta);
-  const names = await filesIn(storedArtifactPath(root, meta));
+  const names = await filesIn(storedArtifactPath(dataRoot, meta));
   return names ? extensionOf(onlyProgram(names) ?? 'bundle.zip') : nativeExt(meta);
 }
 

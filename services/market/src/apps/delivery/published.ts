@@ -19,13 +19,13 @@ export const AS_CONTRACT: Words = { barred: (status) => `${status}，不是发�
 
 /** A version that everybody may have. One that is gone differs from one that never was and from one to come. */
 export async function publishedVersion(
-  root: string,
+  dataRoot: string,
   appId: string,
   version: string,
   { gone = '', barred }: Words,
 ): Promise<VersionMeta> {
   const name = `${appId}@${version}`;
-  const meta = await readMeta(root, appId, version);
+  const meta = await readMeta(dataRoot, appId, version);
   if (!meta) throw new Refusal('artifact_not_found', `${name} 尚未上传`);
   if (meta.status === 'offline') throw new Refusal('artifact_offline', `${name} 已下架${gone}`);
   if (meta.status === 'published') return meta;

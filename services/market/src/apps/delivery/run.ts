@@ -3,7 +3,8 @@ import { openZipFile } from '#artifact';
 import { Refusal, textOf, unescaped } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { type Content, fileContent, RelayedRefusal } from '#server';
-import { getApp, readMeta, storedArtifactPath } from '../../store.ts';
+import { readMeta, storedArtifactPath } from '../../store.ts';
+import { existingApp } from '../store/known-app.ts';
 import { typeOf } from './native.ts';
 import { latestPublished } from './published.ts';
 
@@ -16,26 +17,26 @@ export interface RunAsset {
 }
 
 /** A file of an app's highest published version. `asked` is the rest of the address, escapes untouched. */
-export async function openRunAsset(root: string, appId: string, asked: string): Promise<RunAsset> {
-  const meta = await webVersion(root, appId);
+export async function openRunAsset(dataRoot: string, appId: string, asked: string): Promise<RunAsset> {
+  const meta = await webVersion(dataRoot, appId);
   const wanted = requestedPath(asked);
   const start = plainName(textOf(meta.entry) || textOf(meta.manifest?.entry) || 'index.html');
   if (isKept(wanted) || isKept(start)) throw notFound();
   const isPage = meta.artifactFormat === 'raw' && meta.artifactExt === '.html';
   if (isPage && wanted && wanted !== start) throw notFound();
-  return isPage ? openPage(root, meta, start) : openEntry(root, meta, wanted, start);
+  return isPage ? openPage(dataRoot, meta, start) : openEntry(dataRoot, meta, wanted, start);
 }
 
 /** An app that is a single page, stored as it came. */
-async function openPage(root: string, meta: VersionMeta, name: string): Promise<RunAsset> {
-  const content = await fileContent(storedArtifactPath(root, meta));
+async function openPage(dataRoot: string, meta: VersionMeta, name: string): Promise<RunAsset> {
+  const content = await fileContent(storedArtifactPath(dataRoot, meta));
   if (!content) throw missing(meta.appId, meta.version);
   return { name, content, close: content.close };
 }
 
-async function openEntry(root: string, meta: VersionMeta, wanted: string, start: string): Promise<RunAsset> {
+async function openEntry(dataRoot: string, meta: VersionMeta, wanted: string, start: string): Promise<RunAsset> {
   const { appId, version, sha256 } = meta;
-  const zip = await openZipFile(storedArtifactPath(root, meta)).catch(() => {
+  const zip = await openZipFile(storedArtifactPath(dataRoot, meta)).catch(() => {
     throw new Refusal('artifact_unreadable', `${appId}@${version} 制品不是可读的静态站点包`);
   });
   try {
@@ -49,11 +50,9 @@ async function openEntry(root: string, meta: VersionMeta, wanted: string, start:
 }
 
 /** Refuses what doesn't run in a browser. */
-async function webVersion(root: string, appId: string): Promise<VersionMeta> {
-  const app = await getApp(root, appId);
-  if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
-  const version = latestPublished(app, '运行');
-  const meta = await readMeta(root, appId, version);
+async function webVersion(dataRoot: string, appId: string): Promise<VersionMeta> {
+  const version = latestPublished(await existingApp(dataRoot, appId), '运行');
+  const meta = await readMeta(dataRoot, appId, version);
   if (!meta) throw missing(appId, version);
   if (typeOf(meta) !== 'web') throw new Refusal('not_web_app', `${appId} 不是 Web 应用，不能在线运行`);
   return meta;

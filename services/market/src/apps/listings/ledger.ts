@@ -7,30 +7,30 @@ export const STATES = LISTING_STATES;
 /** By app id. */
 export type Ledger = Map<string, Listing>;
 
-export function fileOf(root: string): string {
-  return path.join(root, 'listings.json');
+export function fileOf(dataRoot: string): string {
+  return path.join(dataRoot, 'listings.json');
 }
 
 /** A ledger that can't be read counts as empty, so that pages have something to show; no change overwrites it. */
-export function readListings(root: string): Ledger {
+export function readListings(dataRoot: string): Ledger {
   try {
-    return new Map(Object.entries(documentOf(root).read()));
+    return new Map(Object.entries(documentOf(dataRoot).read()));
   } catch {
     return new Map();
   }
 }
 
-export function getListing(root: string, appId: string): Listing | null {
-  return readListings(root).get(appId) ?? null;
+export function getListing(dataRoot: string, appId: string): Listing | null {
+  return readListings(dataRoot).get(appId) ?? null;
 }
 
 /**
  * Every change goes through here, one after another. Whoever decides by what the ledger says reads it in there. A ledger
  * that can't be read refuses all changes until somebody has mended it.
  */
-export async function changeListings<T>(root: string, edit: (ledger: Ledger) => Promise<T> | T): Promise<T> {
+export async function changeListings<T>(dataRoot: string, edit: (ledger: Ledger) => Promise<T> | T): Promise<T> {
   try {
-    return await documentOf(root).change(async (stored) => {
+    return await documentOf(dataRoot).change(async (stored) => {
       const ledger = new Map(Object.entries(stored));
       const result = await edit(ledger);
       for (const appId of Object.keys(stored)) delete stored[appId];
@@ -43,29 +43,29 @@ export async function changeListings<T>(root: string, edit: (ledger: Ledger) => 
 }
 
 /** Refuses what would end in a change that can't be made. */
-export function requireReadable(root: string): void {
+export function requireReadable(dataRoot: string): void {
   try {
-    documentOf(root).read();
+    documentOf(dataRoot).read();
   } catch (error) {
     throw error instanceof DamagedDocument ? damaged(error) : error;
   }
 }
 
 /** Replaces the whole ledger. */
-export async function writeListings(root: string, ledger: Ledger): Promise<void> {
-  await changeListings(root, (stored) => {
+export async function writeListings(dataRoot: string, ledger: Ledger): Promise<void> {
+  await changeListings(dataRoot, (stored) => {
     stored.clear();
     for (const [appId, listing] of ledger) stored.set(appId, listing);
   });
 }
 
 export async function setListing(
-  root: string,
+  dataRoot: string,
   appId: string,
   patch: Partial<Listing>,
   { by = 'system:auto_follow' } = {},
 ): Promise<Listing> {
-  return changeListings(root, (ledger) => patchListing(ledger, appId, patch, by));
+  return changeListings(dataRoot, (ledger) => patchListing(ledger, appId, patch, by));
 }
 
 /** The same inside a change that has more to decide. */
@@ -80,8 +80,8 @@ export function patchListing(ledger: Ledger, appId: string, patch: Partial<Listi
   return listing;
 }
 
-function documentOf(root: string) {
-  return documentStore(fileOf(root), ledgerIn);
+function documentOf(dataRoot: string) {
+  return documentStore(fileOf(dataRoot), ledgerIn);
 }
 
 function ledgerIn(found: unknown = {}): Record<string, Listing> | null {

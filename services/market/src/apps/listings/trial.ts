@@ -7,21 +7,21 @@ import { getListing, setListing } from './ledger.ts';
 
 /** Offers one more version of an app for trying out. That deploys nothing and changes no version's state. */
 export async function setTrial(
-  root: string,
+  dataRoot: string,
   appId: string,
   who: WriteIdentity,
   body: { version?: unknown; note?: unknown },
 ): Promise<TrialVersion> {
   const version = textOf(body.version);
   if (!isValidVersion(version)) throw new Refusal('version_required', 'version 必填且形如 1.2.3');
-  const meta = await readMeta(root, appId, version);
+  const meta = await readMeta(dataRoot, appId, version);
   if (!meta || meta.status === 'offline')
     throw new Refusal('trial_not_allowed', `${appId}@${version} 不能设为体验版：版本不存在或已下架`);
   const by = who.actor === 'dev' ? `dev:${who.dev.id}` : 'admin';
   const at = new Date().toISOString();
-  const from = getListing(root, appId)?.trialVersion ?? '';
-  await setListing(root, appId, { trialVersion: version, trialAt: at, trialBy: by }, { by: `trial:${by}` });
-  audit(root, {
+  const from = getListing(dataRoot, appId)?.trialVersion ?? '';
+  await setListing(dataRoot, appId, { trialVersion: version, trialAt: at, trialBy: by }, { by: `trial:${by}` });
+  audit(dataRoot, {
     actor: who.actor,
     action: 'app.trial',
     target: `app:${appId}@${version}`,
@@ -32,12 +32,12 @@ export async function setTrial(
 }
 
 /** Gives whether there was one. */
-export async function clearTrial(root: string, appId: string, { actor }: WriteIdentity): Promise<boolean> {
-  const from = getListing(root, appId)?.trialVersion ?? '';
-  await setListing(root, appId, { trialVersion: null, trialAt: null, trialBy: null }, { by: `trial:${actor}` });
+export async function clearTrial(dataRoot: string, appId: string, { actor }: WriteIdentity): Promise<boolean> {
+  const from = getListing(dataRoot, appId)?.trialVersion ?? '';
+  await setListing(dataRoot, appId, { trialVersion: null, trialAt: null, trialBy: null }, { by: `trial:${actor}` });
   const version = from && `@${from}`;
   const detail = { from, to: '', op: 'clear' };
-  audit(root, { actor, action: 'app.trial', target: `app:${appId}${version}`, detail });
+  audit(dataRoot, { actor, action: 'app.trial', target: `app:${appId}${version}`, detail });
   console.log(`[market] 取消体验版 ${appId}${version}`);
   return from !== '';
 }

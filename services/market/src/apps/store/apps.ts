@@ -26,13 +26,13 @@ const known = new Map<string, KnownApp>();
  * Every app, the one with the latest upload first. Records are replaced, never written in place, so an app whose folder
  * hasn't changed needs no second look.
  */
-export async function listApps(root: string): Promise<AppSummary[]> {
-  const entries = await fs.promises.readdir(path.join(root, 'artifacts'), { withFileTypes: true }).catch(() => []);
+export async function listApps(dataRoot: string): Promise<AppSummary[]> {
+  const entries = await fs.promises.readdir(path.join(dataRoot, 'artifacts'), { withFileTypes: true }).catch(() => []);
   const pause = breather();
   const apps: AppSummary[] = [];
   for (const entry of entries) {
     if (!entry.isDirectory() || !isValidAppId(entry.name)) continue;
-    const app = unchanged(appFolder(root, entry.name)) ?? look(root, entry.name);
+    const app = unchanged(appFolder(dataRoot, entry.name)) ?? look(dataRoot, entry.name);
     if (app) apps.push(app);
     await pause();
   }
@@ -40,8 +40,8 @@ export async function listApps(root: string): Promise<AppSummary[]> {
 }
 
 /** Looks at each of its records, so that it also finds what somebody has edited in place. */
-export async function getApp(root: string, appId: string): Promise<AppSummary | null> {
-  return isValidAppId(appId) ? look(root, appId) : null;
+export async function getApp(dataRoot: string, appId: string): Promise<AppSummary | null> {
+  return isValidAppId(appId) ? look(dataRoot, appId) : null;
 }
 
 function unchanged(folder: string): AppSummary | null {
@@ -49,11 +49,11 @@ function unchanged(folder: string): AppSummary | null {
   return app?.settled && app.changedMs === changeTime(folder) ? app.summary : null;
 }
 
-function look(root: string, appId: string): AppSummary | null {
-  const folder = appFolder(root, appId);
+function look(dataRoot: string, appId: string): AppSummary | null {
+  const folder = appFolder(dataRoot, appId);
   const changedMs = changeTime(folder);
   const settled = Date.now() - changedMs > CLOCK_TICK_MS;
-  const metas = readRecords(root, appId).sort((a, b) => compareVersion(b.version, a.version));
+  const metas = readRecords(dataRoot, appId).sort((a, b) => compareVersion(b.version, a.version));
   const last = known.get(folder);
   if (metas.length === 0) {
     known.delete(folder);

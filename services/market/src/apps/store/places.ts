@@ -3,26 +3,26 @@ import { isValidAppId, isValidVersion } from '#contracts/manifest';
 import type { VersionMeta } from '#contracts/market-apps';
 
 /** `artifacts/<appId>/` holds all versions of an app. The functions below trust that id and version are valid. */
-export function appFolder(root: string, appId: string): string {
-  return path.join(root, 'artifacts', appId);
+export function appFolder(dataRoot: string, appId: string): string {
+  return path.join(dataRoot, 'artifacts', appId);
 }
 
 /** Where uploads lie until they are checked. */
-export function incomingFolder(root: string): string {
-  return path.join(root, 'incoming');
+export function incomingFolder(dataRoot: string): string {
+  return path.join(dataRoot, 'incoming');
 }
 
-export function artifactPath(root: string, appId: string, version: string): string {
-  return path.join(appFolder(root, appId), `${version}.vapp`);
+export function artifactPath(dataRoot: string, appId: string, version: string): string {
+  return path.join(appFolder(dataRoot, appId), `${version}.vapp`);
 }
 
 /** Whatever the package's own name ends in. */
-export function sigPath(root: string, appId: string, version: string): string {
-  return `${artifactPath(root, appId, version)}.sig`;
+export function sigPath(dataRoot: string, appId: string, version: string): string {
+  return `${artifactPath(dataRoot, appId, version)}.sig`;
 }
 
-export function metaPath(root: string, appId: string, version: string): string {
-  return path.join(appFolder(root, appId), `${version}.json`);
+export function metaPath(dataRoot: string, appId: string, version: string): string {
+  return path.join(appFolder(dataRoot, appId), `${version}.json`);
 }
 
 /** The name of a version's package. A record that names a place elsewhere is not believed. */
@@ -32,8 +32,8 @@ export function artifactFileName({ artifactFile, version }: Partial<VersionMeta>
 }
 
 /** Where the package of a version lies: whoever reads it asks here. */
-export function storedArtifactPath(root: string, meta: Partial<VersionMeta> & { appId: string }): string {
-  return path.join(appFolder(root, meta.appId), artifactFileName(meta));
+export function storedArtifactPath(dataRoot: string, meta: Partial<VersionMeta> & { appId: string }): string {
+  return path.join(appFolder(dataRoot, meta.appId), artifactFileName(meta));
 }
 
 /** Neither rule lets a separator through, so that every path made of them stays in the store. */

@@ -8,42 +8,42 @@ import { appFolder, isPlace, metaPath } from './places.ts';
 const known = new Map<string, { version: string; meta: VersionMeta | null }>();
 
 /** The record of a version; null when there is none, or none that can be read. It is frozen: everybody gets the same. */
-export async function readMeta(root: string, appId: string, version: string): Promise<VersionMeta | null> {
-  return isPlace(appId, version) ? recordAt(metaPath(root, appId, version)) : null;
+export async function readMeta(dataRoot: string, appId: string, version: string): Promise<VersionMeta | null> {
+  return isPlace(appId, version) ? recordAt(metaPath(dataRoot, appId, version)) : null;
 }
 
 /** The records of an app that can be read, in no order. */
-export function readRecords(root: string, appId: string): VersionMeta[] {
-  return versionsIn(root, appId)
-    .map((version) => recordAt(metaPath(root, appId, version)))
+export function readRecords(dataRoot: string, appId: string): VersionMeta[] {
+  return versionsIn(dataRoot, appId)
+    .map((version) => recordAt(metaPath(dataRoot, appId, version)))
     .filter((meta) => meta !== null);
 }
 
 /** The versions whose records are there and can't be read. */
-export function damagedVersions(root: string, appId: string): string[] {
-  return versionsIn(root, appId).filter((version) => !recordAt(metaPath(root, appId, version)));
+export function damagedVersions(dataRoot: string, appId: string): string[] {
+  return versionsIn(dataRoot, appId).filter((version) => !recordAt(metaPath(dataRoot, appId, version)));
 }
 
 /** Reading and writing are one step here: nobody else's change falls between them. */
 export function changeRecord(
-  root: string,
+  dataRoot: string,
   appId: string,
   version: string,
   change: (meta: VersionMeta) => VersionMeta,
 ): VersionMeta | null {
   if (!isPlace(appId, version)) return null;
-  const file = metaPath(root, appId, version);
+  const file = metaPath(dataRoot, appId, version);
   if (!fs.existsSync(file)) return null;
   const meta = recordIn(fs.readFileSync(file, 'utf8'), file);
   if (!meta) return null;
   const changed = change(meta);
-  writeRecord(root, changed);
+  writeRecord(dataRoot, changed);
   return changed;
 }
 
 /** Replaced as a whole: clients ask for the signature while the download that they just ended is being counted. */
-export function writeRecord(root: string, meta: VersionMeta): void {
-  replaceJson(metaPath(root, meta.appId, meta.version), meta, { check: isRecord });
+export function writeRecord(dataRoot: string, meta: VersionMeta): void {
+  replaceJson(metaPath(dataRoot, meta.appId, meta.version), meta, { check: isRecord });
 }
 
 function recordAt(file: string): VersionMeta | null {
@@ -72,8 +72,8 @@ function textAt(file: string): string {
   }
 }
 
-function versionsIn(root: string, appId: string): string[] {
-  return namesIn(appFolder(root, appId))
+function versionsIn(dataRoot: string, appId: string): string[] {
+  return namesIn(appFolder(dataRoot, appId))
     .filter((name) => name.endsWith('.json'))
     .map((name) => path.basename(name, '.json'))
     .filter((version) => isPlace(appId, version));

@@ -1,6 +1,7 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#contracts/market-environments';
 import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
+import { unknownApp } from '../../apps/store/known-app.ts';
 import { audit } from '../../audit.ts';
 import type { BackOfficeIdentities } from '../../people/back-office.ts';
 import type { Asked, Identities } from '../../people/identities.ts';
@@ -43,7 +44,7 @@ export function createEnvRequests(
 
   async function appFor(who: Requester, appId: string): Promise<AppOwnership> {
     const app = await appOwnerInfo(dataRoot, appId);
-    if (!app) throw new Refusal('app_not_found', `应用不存在：${appId}`);
+    if (!app) throw unknownApp(appId);
     if (who.kind === 'dev' && app.ownerId !== who.devId)
       throw new Refusal('not_app_owner', '这不是你的应用，不能为它申请算力');
     return app;

@@ -1,10 +1,11 @@
-import { asRecord, Refusal } from '#common';
+import { asRecord } from '#common';
 import { type RouteContext, type RouteSpec, route } from '#server';
 import { clearTrial, setTrial } from '../../apps/listings/trial.ts';
 import { releaseVersion } from '../../apps/release/release.ts';
 import { releaseStatus, releaseView } from '../../apps/release/views.ts';
 import { knownApp } from '../../apps/store/known-app.ts';
 import type { Parts } from '../../parts.ts';
+import { otherMethods } from '../other-methods.ts';
 
 /** Which version of an app is online, which one is for trying out, and what production runs. */
 export function releaseRoutes(parts: Parts): RouteSpec[] {
@@ -45,10 +46,6 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
       cleared: await clearTrial(dataRoot, appId, caller),
       trial: null,
     })),
-    ...[`${app}/release`, `${app}/trial`].map((path) =>
-      route('*', path, { body: 'stream' }, ({ req }) => {
-        throw new Refusal('method_not_allowed', `该路径不支持 ${req.method}`);
-      }),
-    ),
+    ...otherMethods(`${app}/release`, `${app}/trial`),
   ];
 }

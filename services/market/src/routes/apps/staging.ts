@@ -6,6 +6,7 @@ import { reviewerOnly } from '../../apps/submissions/reviewer.ts';
 import { audit } from '../../audit.ts';
 import type { Parts } from '../../parts.ts';
 import { isValidAppId } from '../../store.ts';
+import { otherMethods } from '../other-methods.ts';
 
 /** Where reviewers try a version out before they decide. */
 export function stagingRoutes(parts: Parts): RouteSpec[] {
@@ -40,10 +41,6 @@ export function stagingRoutes(parts: Parts): RouteSpec[] {
       });
       return reviewEnvView(parts, appId, made);
     }),
-    ...[path, `${path}/rebuild`].map((address) =>
-      route('*', address, { body: 'stream' }, ({ req }) => {
-        throw new Refusal('method_not_allowed', `该路径不支持 ${req.method}`);
-      }),
-    ),
+    ...otherMethods(path, `${path}/rebuild`),
   ];
 }

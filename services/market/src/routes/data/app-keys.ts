@@ -43,9 +43,9 @@ export function appKeyRoutes({ settings, identities, dataChannel, appKeys }: Par
   ]);
 }
 
-function plainKey(folder: string, keyId: string): string | null {
+function plainKey(dataRoot: string, keyId: string): string | null {
   try {
-    return revealKey(folder, keyId);
+    return revealKey(dataRoot, keyId);
   } catch {
     return null; // what can't be opened any more is as good as gone
   }

@@ -6,8 +6,7 @@ import type { Target } from './upstream.ts';
 
 /** A service whose pages and calls browsers reach through the market. */
 export interface Door extends Target {
-  /** What an account needs to pass. */
-  right: 'data' | 'release';
+  name: 'data' | 'release';
   /** Where a page sends whoever isn't signed in. */
   signIn: string;
   /** What whoever has no right to enter reads. */
@@ -19,8 +18,7 @@ export interface Door extends Target {
 export function dataDoor({ data }: Settings): Door {
   return door({
     ...data,
-    right: 'data',
-    tokenHeader: 'x-data-admin',
+    name: 'data',
     label: '数据资产审批',
     settingNames: 'MARKET_DATA_BASE / MARKET_DATA_ADMIN_TOKEN',
     signIn: '/data/admin/login?redirect=%2Fdata%2Fadmin%2F',
@@ -31,8 +29,7 @@ export function dataDoor({ data }: Settings): Door {
 export function releaseDoor({ release }: Settings): Door {
   return door({
     ...release,
-    right: 'release',
-    tokenHeader: 'x-release-token',
+    name: 'release',
     label: '发布台',
     settingNames: 'MARKET_RELEASE_BASE / MARKET_RELEASE_TOKEN',
     signIn: '/market/user/?redirect=%2Frelease%2Fconsole%2F',
@@ -40,19 +37,19 @@ export function releaseDoor({ release }: Settings): Door {
   });
 }
 
-type Described = Pick<Door, 'base' | 'token' | 'right' | 'tokenHeader' | 'signIn' | 'forbidden'> & {
+type Described = Pick<Door, 'base' | 'token' | 'name' | 'signIn' | 'forbidden'> & {
   label: string;
   settingNames: string;
 };
 
 function door({ label, settingNames, ...known }: Described): Door {
-  const { right } = known;
+  const { name } = known;
   const [firstSetting] = settingNames.split(' ');
   return {
     ...known,
     logLine: label,
     noRight: `没有${label}权限，请联系管理员分配`,
-    notConfigured: () => new Refusal(`${right}_not_configured`, `应用市场未配置 ${settingNames}，无法代理${label}`),
-    unreachable: () => new Refusal(`${right}_unreachable`, `${label}服务不可达（检查 ${firstSetting}）`),
+    notConfigured: () => new Refusal(`${name}_not_configured`, `应用市场未配置 ${settingNames}，无法代理${label}`),
+    unreachable: () => new Refusal(`${name}_unreachable`, `${label}服务不可达（检查 ${firstSetting}）`),
   };
 }

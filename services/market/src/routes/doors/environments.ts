@@ -3,6 +3,7 @@ import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-w
 import { answer, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Asked } from '../../people/identities.ts';
+import { tokenHeaders } from '../../settings.ts';
 import {
   fetchPage,
   passOn,
@@ -12,7 +13,6 @@ import {
   requireMethod,
   smallBody,
   type Target,
-  tokenHeaders,
   unreachable,
 } from './upstream.ts';
 
@@ -26,7 +26,7 @@ const PLAN_SIZE = 20;
 export function environmentDoor({ settings, backOffice }: Parts): RouteSpec[] {
   const target: Target = {
     ...settings.env,
-    tokenHeader: 'x-env-token',
+    name: 'env',
     logLine: '环境管理',
     notConfigured: () => new Refusal('env_not_configured', '应用市场未配置 MARKET_ENV_BASE，无法代理环境后台'),
     unreachable: () => new Refusal('env_unreachable', '环境管理服务不可达（检查 MARKET_ENV_BASE）'),

@@ -2,6 +2,7 @@ import { cutPoints, headerText, Refusal } from '#common';
 import { answer, BodyTooLarge, type RouteContext, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Operator } from '../../people/back-office.ts';
+import { tokenHeaders } from '../../settings.ts';
 import { type Door, dataDoor, releaseDoor } from './doors.ts';
 import { injectMarketSso } from './market-sso.ts';
 import {
@@ -12,7 +13,6 @@ import {
   requireBase,
   requireMethod,
   smallBody,
-  tokenHeaders,
   unsupported,
 } from './upstream.ts';
 
@@ -50,7 +50,7 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
   const page = (door: Door, address: RegExp, path: string, signIn = door.signIn) =>
     route('*', address, { body: 'none' }, async (ctx) => {
       if (ctx.req.method !== 'GET') throw unsupported(ctx.req.method);
-      const operator = await backOffice.serviceIdentity(ctx, door.right);
+      const operator = await backOffice.serviceIdentity(ctx, door.name);
       if (operator === 'login_required') return redirect(signIn);
       if (typeof operator === 'string') return door.forbidden();
       requireBase(door);
@@ -62,7 +62,7 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
 
   /** Who may call, settled before any byte of the body is read. */
   const caller = (door: Door) => async (ctx: RouteContext) => {
-    const operator = await backOffice.serviceIdentity(ctx, door.right);
+    const operator = await backOffice.serviceIdentity(ctx, door.name);
     if (operator === 'login_required')
       throw new Refusal(operator, '请先登录应用市场账号（/market/user/）或控制台（/market/console/）');
     if (typeof operator === 'string') throw new Refusal(operator, door.noRight);
@@ -95,10 +95,10 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
       relayStream(ctx, door, upstreamPath(ctx), { pass: [] }),
     );
 
-  const closed = ({ right }: Door, address: RegExp) =>
+  const closed = ({ name }: Door, address: RegExp) =>
     route('*', address, { body: 'none' }, ({ req }) => {
       const asked = `${req.method} ${requestedUrl(req)!.pathname}`;
-      throw new Refusal('not_found', `该路径不在同源代理白名单：${asked}（只开放 ${OPEN_PATHS[right]}）`);
+      throw new Refusal('not_found', `该路径不在同源代理白名单：${asked}（只开放 ${OPEN_PATHS[name]}）`);
     });
 
   return [

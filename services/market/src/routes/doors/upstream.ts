@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import { fetchJson, headerText, parseJson, Refusal, transportCode } from '#common';
+import { fetchJson, parseJson, Refusal, transportCode } from '#common';
 import {
   answer,
   BodyTooLarge,
@@ -10,7 +10,7 @@ import {
   type RouteContext,
   readBody,
 } from '#server';
-import type { Upstream } from '../../settings.ts';
+import { tokenHeaders, type Upstream, type UpstreamName } from '../../settings.ts';
 
 const NEVER_STORED = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
 const PAGE_LIMIT_MS = 15_000;
@@ -18,8 +18,7 @@ const MAX_BODY = 2 << 20;
 
 /** A service as its door knows it. */
 export interface Target extends Upstream {
-  /** The header in which the service expects its administrator's token. */
-  tokenHeader: string;
+  name: UpstreamName;
   /** Refuses what can't be done while the service's address isn't set. */
   notConfigured(): Refusal;
   unreachable(): Refusal;
@@ -36,10 +35,6 @@ export function requireMethod(method: string | undefined): void {
 }
 
 export const unsupported = (method: string | undefined) => new Refusal('method_not_allowed', `不支持的方法：${method}`);
-
-export function tokenHeaders({ token, tokenHeader }: Target): Record<string, string> {
-  return token ? { [tokenHeader]: headerText(token) } : {};
-}
 
 /** A page of the service, as it answered it. */
 export async function fetchPage(target: Target, path: string, headers = tokenHeaders(target)) {
