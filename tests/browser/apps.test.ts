@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { codeRoot } from '#common';
 import { read } from '../chat.ts';
 import { startEngine } from '../doubles/engine.ts';
 import { modelScript } from '../doubles/model.ts';
@@ -65,6 +67,17 @@ test('the agent builds an app from each web template, and its preview shows live
   const overview = await previewOf(t, gateway, 'overview');
   await overview.getByText(PUMP, { exact: true }).waitFor();
   assert.deepEqual((await overview.locator('dd').allInnerTexts()).join(), '4,1,3');
+
+  // What the agent is told of the way to data works in a page of its own making.
+  const persona = fs.readFileSync(path.join(codeRoot, 'packages/runtime/persona/base.md'), 'utf8');
+  const [, ask] = /```js\n(.*?)```/s.exec(persona)!;
+  const asked = await overview.evaluate(`(async () => {
+    ${ask}
+    const [{ deviceCode }] = (await ask('device_list')).devices;
+    return (await ask('device_get_properties', { deviceCode })).properties.find(({ code }) => code === 'WaterLevel');
+  })()`);
+  const { name, value, unit } = asked as Record<string, unknown>;
+  assert.deepEqual([name, value, unit], ['液位', 1.42, 'm']);
 
   await build(station, 'alarm-board', 'alarms');
   const board = await previewOf(t, gateway, 'alarms');
