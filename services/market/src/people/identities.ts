@@ -42,6 +42,10 @@ export interface Identities {
   reviewerIdentity(asked: Asked): Promise<ReviewerIdentity | null>;
   /** An account alone is none: it has to open a developer session first. */
   whoami(asked: Asked): Promise<Publisher | null>;
+  /** Whoever is signed in, refused as `unauthorized` in the route's own words. */
+  requireAccount(words: string): (asked: Asked) => Promise<PublicUser>;
+  /** The same for whoever publishes. */
+  requirePublisher(words: string): (asked: Asked) => Promise<Publisher>;
   /** An administrator; for what programs do. */
   requireToken(asked: Asked): void;
   /** An administrator; for what the console does. */
@@ -97,6 +101,17 @@ export function createIdentities(settings: Settings): Identities {
     return dev && { actor: 'dev', dev };
   }
 
+  /** Refuses nobody in the words of whoever asks. */
+  const required =
+    <Who>(find: (asked: Asked) => Promise<Who | null>) =>
+    (words: string) =>
+    async (asked: Asked): Promise<Who> => {
+      const who = await find(asked);
+      if (who) return who;
+      throw new Refusal('unauthorized', words);
+    };
+  const requirePublisher = required(whoami);
+
   return {
     isAdmin,
     accountOf,
@@ -104,6 +119,8 @@ export function createIdentities(settings: Settings): Identities {
     reviewerIdentity,
     whoami,
     console: operators,
+    requireAccount: required(accountOf),
+    requirePublisher,
     requireToken(asked) {
       if (isAdmin(asked)) return;
       if (!token && !admin.pass)
@@ -114,8 +131,7 @@ export function createIdentities(settings: Settings): Identities {
       if (!isAdmin(asked)) throw new Refusal('admin_required', '需要管理员身份（控制台登录或 X-Market-Token）');
     },
     async requireWrite(asked, appId, { conflict = 'not_owner' } = {}) {
-      const publisher = await whoami(asked);
-      if (!publisher) throw new Refusal('unauthorized', '需要管理员令牌（X-Market-Token）或开发者登录（/market/dev/）');
+      const publisher = await requirePublisher(TO_WRITE)(asked);
       if (publisher.actor === 'admin') return { actor: 'admin', ownerId: null };
       if (!settings.devUpload)
         throw new Refusal('dev_upload_disabled', '本实例关闭了开发者自助上传（MARKET_DEV_UPLOAD=0）');
@@ -126,6 +142,9 @@ export function createIdentities(settings: Settings): Identities {
     },
   };
 }
+
+/** What whoever wants to change an app reads first. */
+export const TO_WRITE = '需要管理员令牌（X-Market-Token）或开发者登录（/market/dev/）';
 
 function notYours(appId: string, conflict: 'not_owner' | 'app_id_taken'): Refusal {
   if (conflict === 'not_owner') return new Refusal(conflict, `应用 ${appId} 属于其他开发者，不能覆盖`);

@@ -13,6 +13,7 @@ import { acceptUpload } from '../../apps/uploads/accept.ts';
 import { requireUpload } from '../../apps/uploads/gate.ts';
 import { removeUnpublishedApp, removeVersion } from '../../apps/uploads/removal.ts';
 import type { Parts } from '../../parts.ts';
+import { TO_WRITE } from '../../people/identities.ts';
 import { incomingFolder } from '../../store.ts';
 
 const STATUSES = {
@@ -50,11 +51,12 @@ export function uploadRoutes(parts: Parts): RouteSpec[] {
       await removeVersion(dataRoot, appId, version);
       return { appId, version, action: 'unlisted' };
     }),
-    route('DELETE', '/market/api/v1/dev/apps/:appId', { statuses: STATUSES }, async (ctx) => {
-      const publisher = await identities.whoami(ctx);
-      if (!publisher) throw new Refusal('unauthorized', '需要管理员令牌（X-Market-Token）或开发者登录（/market/dev/）');
-      return removeUnpublishedApp({ dataRoot, appId: ctx.params.appId!, publisher, devUpload });
-    }),
+    route(
+      'DELETE',
+      '/market/api/v1/dev/apps/:appId',
+      { caller: identities.requirePublisher(TO_WRITE), statuses: STATUSES },
+      ({ params, caller: publisher }) => removeUnpublishedApp({ dataRoot, appId: params.appId!, publisher, devUpload }),
+    ),
   ];
 }
 

@@ -10,12 +10,12 @@ import { ownerOf } from '../../store.ts';
 /** An app's way to its data: how far its key is, and tokens for the running app. */
 export function appDataRoutes({ settings, identities, dataChannel, keyChecks }: Parts): RouteSpec[] {
   const { dataRoot } = settings;
+  const publisherOf = identities.requirePublisher('请先登录开发者会话（/market/dev/）');
   return [
     route('GET', '/market/api/v1/dev/apps/:appId/data-key', {}, async (ctx) => {
       const appId = ctx.params.appId!;
       if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 不合法');
-      const publisher = await identities.whoami(ctx);
-      if (!publisher) throw new Refusal('unauthorized', '请先登录开发者会话（/market/dev/）');
+      const publisher = await publisherOf(ctx);
       const devId = publisher.actor === 'dev' ? publisher.dev.id : undefined;
       const owner = devId && (await ownerOf(dataRoot, appId));
       if (owner && owner !== devId) throw new Refusal('not_owner', `应用 ${appId} 属于其他开发者`);

@@ -15,8 +15,7 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
   const path = '/market/api/v1/app-key-requests';
 
   async function developerOf(ctx: RouteContext, signIn: string, developersOnly: string): Promise<PublicDev> {
-    const publisher = await identities.whoami(ctx);
-    if (!publisher) throw new Refusal('unauthorized', signIn);
+    const publisher = await identities.requirePublisher(signIn)(ctx);
     if (publisher.actor === 'admin') throw new Refusal('dev_required', developersOnly);
     return publisher.dev;
   }

@@ -5,6 +5,7 @@ import type { Parts } from '../../parts.ts';
 
 /** What accounts and approvers get from the data service, whose administrator the market is. */
 export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts): RouteSpec[] {
+  const account = identities.requireAccount('请先登录Tarnello 账号');
   const approver = { caller: backOffice.requireDataApprover };
   const path = '/market/api/v1/data-requests';
 
@@ -14,8 +15,7 @@ export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts
   }
 
   return [
-    route('GET', '/market/api/v1/data/base-key', {}, async (ctx) => {
-      if (!(await identities.accountOf(ctx))) throw new Refusal('unauthorized', '请先登录Tarnello 账号');
+    route('GET', '/market/api/v1/data/base-key', { caller: account }, async () => {
       dataChannel.requireConfigured();
       const reply = await dataChannel.dataAdminFetch('/data/v1/keys/base');
       const { environmentId, kind, access, key } = reply.data;

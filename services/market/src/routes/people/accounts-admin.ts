@@ -18,6 +18,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
       return operator;
     },
   };
+  const account = identities.requireAccount('未登录（使用者入口 /market/user/）');
   const note = ({ actor }: ConsoleIdentity, action: string, user: PublicUser, detail: Record<string, unknown>) =>
     audit(dataRoot, { actor, action, target: `user:${user.id}`, detail });
   const before = async (id: string) => (await users.getById(dataRoot, id)) ?? null;
@@ -50,9 +51,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
       const people = await users.listUsers(dataRoot, { status });
       return { count: people.length, users: people };
     }),
-    route('GET', '/market/api/v1/users/apps', {}, async (ctx) => {
-      const user = await identities.accountOf(ctx);
-      if (!user) throw new Refusal('unauthorized', '未登录（使用者入口 /market/user/）');
+    route('GET', '/market/api/v1/users/apps', { caller: account }, async ({ caller: user }) => {
       const apps = [];
       for (const app of await listApps(dataRoot)) {
         if (!app.publishedVersion || !user.appIds.includes(app.appId)) continue;

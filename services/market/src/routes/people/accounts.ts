@@ -1,9 +1,9 @@
-import { asRecord, Refusal, textOf } from '#common';
+import { asRecord, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { answer, type RouteSpec, route } from '#server';
 import { audit } from '../../audit.ts';
 import type { Parts } from '../../parts.ts';
-import { type Asked, clearUserCookie, requestUserToken, userCookie, userToken } from '../../people/identities.ts';
+import { clearUserCookie, requestUserToken, userCookie, userToken } from '../../people/identities.ts';
 import { accountContact } from '../../people/sign-in/account-contact.ts';
 import * as users from '../../users.ts';
 
@@ -11,11 +11,7 @@ const AT_ACCOUNT_PAGE = '未登录（使用者入口 /market/user/）';
 
 /** Registering, signing in and out, and what people do with their own account. */
 export function accountRoutes({ settings: { dataRoot }, identities, codes }: Parts): RouteSpec[] {
-  const account = (message: string) => async (asked: Asked) => {
-    const user = await identities.accountOf(asked);
-    if (!user) throw new Refusal('unauthorized', message);
-    return user;
-  };
+  const account = identities.requireAccount;
   const note = (user: PublicUser, action: string, detail?: Record<string, unknown>) =>
     audit(dataRoot, { actor: user.username || user.email, action, target: `user:${user.id}`, detail });
   const signedOut = async (token: string) => {

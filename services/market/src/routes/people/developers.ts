@@ -29,6 +29,8 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
       },
     );
 
+  const publisher = identities.requirePublisher('未登录（开发者入口 /market/dev/）');
+
   function administrator(asked: Parameters<typeof identities.isAdmin>[0]): void {
     if (!identities.isAdmin(asked)) throw new Refusal('admin_required', '需要管理员身份');
   }
@@ -65,12 +67,9 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
       await devs.logout(dataRoot, devToken(ctx));
       return answer({ headers: { 'set-cookie': clearDevCookie() } });
     }),
-    route('GET', '/market/api/v1/dev/me', {}, async (ctx) => {
-      const publisher = await identities.whoami(ctx);
-      if (!publisher) throw new Refusal('unauthorized', '未登录（开发者入口 /market/dev/）');
-      if (publisher.actor === 'admin') return { admin: true, dev: null, apps: [] };
-      return ownView(dataRoot, publisher.dev);
-    }),
+    route('GET', '/market/api/v1/dev/me', { caller: publisher }, ({ caller }) =>
+      caller.actor === 'admin' ? { admin: true, dev: null, apps: [] } : ownView(dataRoot, caller.dev),
+    ),
     decide('approve'),
     decide('reject'),
   ];
