@@ -5,7 +5,7 @@ import { replaceFile } from '#common/files';
 import { codeRoot } from '#common/install-root';
 
 /** The pages of one program, and the folder from which its server hands them out. */
-export interface PageFolder {
+interface PageFolder {
   pages: string;
   out: string;
 }

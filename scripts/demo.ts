@@ -6,7 +6,7 @@ import { installPath, isRecord, readJson, replaceJson } from '#common';
 import { type EnginePump, engineListener } from '#tests/doubles/engine';
 
 /** Who may approve in the demonstration, and where: `npm run approve` reads it. */
-export interface DemoApprover {
+interface DemoApprover {
   gateway: string;
   token: string;
 }

@@ -7,7 +7,7 @@ import { freePort, tempDir } from '#tests/support';
 import { SLOTS, type SlotPorts } from './slot/slots.ts';
 import type { SlotState } from './slot/state.ts';
 
-export interface TestSlots {
+interface TestSlots {
   /** The root of the working copy, as far as its data goes. */
   folder: string;
   ports: Record<number, SlotPorts>;

@@ -8,7 +8,7 @@ export const SUSPECT_CHARS = '锟斤拷鈥銆鍜鐨浣瀹鏂鎴鐢姝浠闂鐗�
 
 export type Damage = 'invalid-utf8' | 'replacement-char' | 'mojibake';
 
-export interface Hit {
+interface Hit {
   /** Line of the document, from 1. */
   line: number;
   /** The suspect characters, each once. */

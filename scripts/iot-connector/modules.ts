@@ -19,7 +19,7 @@ export interface ConnectorModules {
   expandCombos(topology: unknown): Place[];
 }
 
-export interface PlatformClient {
+interface PlatformClient {
   get(path: string, options: { ttlMs: number }): Promise<unknown>;
 }
 

@@ -1,9 +1,9 @@
 import { type FetchOptions, type FetchResult, fetchJson, transportWords } from '#common';
 
 /** What test runs send unless told another token. Everybody knows it, so no gateway should list it. */
-export const DEMO_TOKEN = 'kvnp_test';
+const DEMO_TOKEN = 'kvnp_test';
 
-export interface AskOptions extends FetchOptions {
+interface AskOptions extends FetchOptions {
   /** Sends no platform token, as the client's pages do. */
   anonymous?: boolean;
 }

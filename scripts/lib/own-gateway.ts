@@ -4,7 +4,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { codeRoot, endOf, splitLines } from '#common';
 
-export interface OwnGateway {
+interface OwnGateway {
   url: string;
   stop(): Promise<void>;
 }

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { codeRoot, runChild } from '#common';
 
-export interface Ended {
+interface Ended {
   code: number | null;
   /** Every line, those about errors last. */
   output: string[];

@@ -82,7 +82,7 @@ export function routeGroup(shared: RouteOptions, routes: RouteSpec[]): RouteSpec
   return routes.map((route) => ({ ...shared, ...route }));
 }
 
-export interface RouteMatch {
+interface RouteMatch {
   route: RouteSpec;
   params: Record<string, string>;
 }

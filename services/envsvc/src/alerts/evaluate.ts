@@ -8,7 +8,7 @@ import { usage } from '../store/quota.ts';
 import { healthAlert, healthKey, planAlert, quotaAlert, quotaKeys, releaseAlert } from './rules.ts';
 import type { AlertHit } from './store.ts';
 
-export interface Evaluation {
+interface Evaluation {
   ok: true;
   /** How often a rule hit, alerts included that were there already. */
   created: number;

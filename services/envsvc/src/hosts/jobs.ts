@@ -13,7 +13,7 @@ const LIMITS_MS: Partial<Record<AgentAction, number>> = {
 };
 const USUAL_LIMIT_MS = 30_000;
 
-export interface Presence {
+interface Presence {
   /** Milliseconds since 1970. */
   lastSeenAt: number;
   version: string;

@@ -5,7 +5,7 @@ import { describeError, Refusal, textOf } from '#common';
 import type { DeployPayload } from '#contracts/environment-releases';
 import { downloadArtifactToCache } from '../artifact-unpack.ts';
 
-export interface PackageFile {
+interface PackageFile {
   file: string;
   bytes: number;
   sha256: string;

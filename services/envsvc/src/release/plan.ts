@@ -5,7 +5,7 @@ import type { Parts } from '../parts.ts';
 import { findBuild } from './builds.ts';
 import { type ReleaseOutcome, runRelease } from './release.ts';
 
-export interface PlanOutcome {
+interface PlanOutcome {
   plan: PlanRecord;
   /** The steps of the first environment's release. */
   canarySteps: ReleaseStep[];

@@ -2,7 +2,7 @@ import { describeError } from '#common';
 import type { ReleaseStep, ReleaseStepName } from '#contracts/environment-releases';
 
 /** The steps of one release as they are taken. */
-export interface StepLog {
+interface StepLog {
   steps: ReleaseStep[];
   /** Takes a step and gives what it produced, or null when it failed. */
   take<T extends object>(name: ReleaseStepName, act: () => Promise<T> | T): Promise<T | null>;

@@ -17,7 +17,7 @@ const ADMIN_STATUS_LABEL: Readonly<Record<VersionStatus, string>> = {
 };
 
 /** What views of apps look up, read once for a whole request. */
-export interface AdminContext {
+interface AdminContext {
   catalog: MarketCatalog;
   /** By developer id. */
   developers: Map<string, PublicDev>;
@@ -32,7 +32,7 @@ export function typeLabelOf(type: string): string {
 }
 
 /** What an app is to the console: one published version is enough, whatever came after it. */
-export function appStatusOf({ versions }: Pick<AppSummary, 'versions'>): VersionStatus {
+function appStatusOf({ versions }: Pick<AppSummary, 'versions'>): VersionStatus {
   const has = (wanted: VersionStatus) => versions.some(({ status }) => status === wanted);
   if (has('published')) return 'published';
   if (has('review')) return 'review';

@@ -36,7 +36,7 @@ export async function buildReviewQueue(
 }
 
 /** Hours since a moment, with one decimal. */
-export function ageHoursOf(at: string, now = Date.now()): number {
+function ageHoursOf(at: string, now = Date.now()): number {
   const hours = (now - Date.parse(at)) / 3_600_000;
   return hours > 0 ? Math.round(hours * 10) / 10 : 0;
 }

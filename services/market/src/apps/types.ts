@@ -1,7 +1,7 @@
 import type { ManifestType } from '#contracts/manifest';
 
 /** How people and programs call each kind of app. */
-export const TYPE_INFO: Readonly<Record<ManifestType, { label: string; platform: string }>> = Object.freeze({
+const TYPE_INFO: Readonly<Record<ManifestType, { label: string; platform: string }>> = Object.freeze({
   web: { label: 'Web 应用', platform: 'web' },
   cs: { label: 'Windows 客户端', platform: 'windows' },
   android: { label: 'Android 应用', platform: 'android' },
@@ -9,13 +9,13 @@ export const TYPE_INFO: Readonly<Record<ManifestType, { label: string; platform:
 });
 
 /** What an app for devices may be delivered as, the preferred one first. */
-export const NATIVE_EXTS: Readonly<Record<string, readonly string[]>> = Object.freeze({
+const NATIVE_EXTS: Readonly<Record<string, readonly string[]>> = Object.freeze({
   cs: ['.exe', '.msi', '.zip'],
   android: ['.apk'],
   harmony: ['.hap'],
 });
 
-export const DOWNLOAD_LABEL: Readonly<Record<string, string>> = Object.freeze({
+const DOWNLOAD_LABEL: Readonly<Record<string, string>> = Object.freeze({
   cs: '下载 Windows 版',
   android: '下载 APK',
   harmony: '下载 HAP',

@@ -25,7 +25,7 @@ export interface KeyTerms {
   createdBy?: string;
 }
 
-export interface IssuedAppKey {
+interface IssuedAppKey {
   keyId: string;
   /** The key itself: for whoever may see it, this once. */
   raw: string;

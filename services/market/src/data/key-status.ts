@@ -8,7 +8,7 @@ import type { DataChannel } from './channel.ts';
 import { grantSummary } from './request-decisions.ts';
 
 /** How far an app has come to a data key of its own. */
-export interface KeyStanding {
+interface KeyStanding {
   status: AppKeyState;
   key: AppKeySummary | null;
   /** Only while the key is approved. */

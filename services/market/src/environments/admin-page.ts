@@ -3,7 +3,7 @@ import type { BackOfficeIdentities } from '../people/back-office.ts';
 import type { Asked } from '../people/identities.ts';
 
 /** Whom the page greets, and what it offers. */
-export interface EnvAuth {
+interface EnvAuth {
   mode: 'sso';
   env: EnvPassLevel;
   /** The account's id; empty when there is none. */

@@ -7,7 +7,7 @@ import * as users from '../users.ts';
 import type { Asked, Identities } from './identities.ts';
 
 /** The services behind the market that have a back office. */
-export type BackOffice = Exclude<ServiceKey, 'market'>;
+type BackOffice = Exclude<ServiceKey, 'market'>;
 
 /** Somebody who may work in one of the back offices. */
 export interface Operator {
@@ -21,14 +21,14 @@ export interface Operator {
   level: 'viewer' | 'admin';
 }
 
-export type OperatorFault = 'login_required' | `${BackOffice}_forbidden`;
+type OperatorFault = 'login_required' | `${BackOffice}_forbidden`;
 
-export interface DataApprover extends Operator {
+interface DataApprover extends Operator {
   name: string;
   roleLabel: string;
 }
 
-export interface EnvPassReading {
+interface EnvPassReading {
   present: boolean;
   valid: boolean;
   /** Why it isn't valid. */

@@ -77,7 +77,7 @@ async function share(from: string, to: string): Promise<void> {
   await fs.promises.link(from, to).catch(() => fs.promises.cp(from, to, { recursive: true }));
 }
 
-export interface ArchiveOptions {
+interface ArchiveOptions {
   /** What the archive folder is called; the version and the time when not given. */
   tag?: string;
   reason: string;

@@ -14,7 +14,7 @@ import {
 } from '../store.ts';
 import { existing, refuseFor } from './checks.ts';
 
-export interface Withdrawal {
+interface Withdrawal {
   reason: string;
   actor: string;
 }

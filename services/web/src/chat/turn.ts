@@ -13,7 +13,7 @@ interface Turn {
   messages: WebChatEntry[];
 }
 
-export type TurnOutcome = { place: WebChatPlace } & ({ answer: WebChatAnswer } | { fault: ModelFault });
+type TurnOutcome = { place: WebChatPlace } & ({ answer: WebChatAnswer } | { fault: ModelFault });
 
 /** What a page sent as a turn; one without a conversation begins one. */
 export function checkedTurn(body: unknown): Turn {

@@ -9,7 +9,7 @@ import { typeOf } from './native.ts';
 import { latestPublished } from './published.ts';
 
 /** One file of a web app on its way to the browser. */
-export interface RunAsset {
+interface RunAsset {
   /** By which the browser is told what it is. */
   name: string;
   content: Content;

@@ -14,12 +14,12 @@ import { changeListings, type Ledger, patchListing, readListings } from './ledge
 import { appsBeingReleased } from './releases-under-way.ts';
 
 /** Public reads start no more than one run in this time. */
-export const RECONCILE_THROTTLE_MS = 30_000;
+const RECONCILE_THROTTLE_MS = 30_000;
 
 /** When online versions began to follow production. What was published before is online without that. */
-export const LEGACY_LISTINGS_CUTOFF = '2026-12-05T14:00:00.000Z';
+const LEGACY_LISTINGS_CUTOFF = '2026-12-05T14:00:00.000Z';
 
-export interface ReconcileResult {
+interface ReconcileResult {
   /** Apps looked at. */
   checked: number;
   changed: number;

@@ -16,7 +16,7 @@ const TIME_LIMIT_MS = 10_000;
 const MOST_DETAIL = 300;
 
 /** Asks the CI server to check a version. It never fails: an upload stands whatever becomes of its check. */
-export async function triggerPipeline(
+async function triggerPipeline(
   { pipeline }: Pick<Settings, 'pipeline'>,
   appId: string,
   version: string,

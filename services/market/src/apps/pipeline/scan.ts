@@ -14,7 +14,7 @@ interface About {
 }
 
 /** What the scanner found in a package, why there was nothing to scan, or what went wrong. */
-export type ScanReport =
+type ScanReport =
   | (About & { ok: true; sha256: string; skipped: true; reason: 'raw_artifact'; message: string })
   | (About &
       Findings & {

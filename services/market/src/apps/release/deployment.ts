@@ -10,7 +10,7 @@ import type { Settings } from '../../settings.ts';
 import { storedArtifactPath } from '../../store.ts';
 
 /** Where the environment service finds the package of a version. */
-export interface PackagePayload {
+interface PackagePayload {
   appId: string;
   version: string;
   /** For a service on this machine. */

@@ -11,7 +11,7 @@ import { rollBack } from './rollback.ts';
 
 const MOST_AT_ONCE = 20;
 
-export interface ReleaseRequest {
+interface ReleaseRequest {
   version?: unknown;
   note?: unknown;
   /** Only an exact false moves the online version alone. */

@@ -7,7 +7,7 @@ export const BACKEND_MODES = ['http', 'client-injected', 'none'] as const;
 const PROBE_MS = 3000;
 const PLACEHOLDER = /REPLACE|TODO|TBD|EXAMPLE|xxx|示例|占位|待填/i;
 
-export type BackendUrlKind = 'empty' | 'not-http' | 'placeholder' | 'loopback' | 'private' | 'ok';
+type BackendUrlKind = 'empty' | 'not-http' | 'placeholder' | 'loopback' | 'private' | 'ok';
 
 /** What kind of address it is, by its looks alone. */
 export function backendUrlKind(address: unknown): BackendUrlKind {

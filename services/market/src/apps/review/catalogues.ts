@@ -18,7 +18,7 @@ export function approvedCapabilities({ capabilityFiles }: Pick<Catalogues, 'capa
   return null;
 }
 
-export interface GrantedScopes {
+interface GrantedScopes {
   scopes: DataScope[];
   source: 'data-service' | 'local-file';
   /** Why the data service couldn't say. */

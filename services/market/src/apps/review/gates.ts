@@ -6,7 +6,7 @@ import { connectorCheck } from './connector.ts';
 import { structureCheck } from './cs-structure.ts';
 import { covers, normalizeScopes } from './scopes.ts';
 
-export interface GateOptions {
+interface GateOptions {
   /** Whether an app's own back end is asked. */
   probe?: boolean;
   /** Whether this market can sign packages. */

@@ -5,7 +5,7 @@ import type { Parts } from '../../parts.ts';
 import { readMeta, serializeMetaWrite, sigPath, storedArtifactPath, updateMeta } from '../../store.ts';
 import { signatureMeta } from './uploads.ts';
 
-export interface CoSigned {
+interface CoSigned {
   /** The record as it is now; null when there is none. */
   meta: VersionMeta | null;
   signed: boolean;

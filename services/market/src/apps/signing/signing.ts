@@ -58,7 +58,7 @@ export function loadSigning(settings: Pick<Settings, 'trustPub' | 'signKey' | 't
 }
 
 /** SHA-256 of a public key; empty for none. */
-export function fingerprintOf(key: KeyObject | null): string {
+function fingerprintOf(key: KeyObject | null): string {
   try {
     return key ? sha256(key.export({ type: 'spki', format: 'der' })) : '';
   } catch {

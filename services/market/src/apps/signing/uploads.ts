@@ -4,7 +4,7 @@ import { verifyAny } from '../../sign.ts';
 import type { CoSignature, Signing } from './signing.ts';
 
 /** The signature of a version: its uploader's, the market's own, or none. */
-export type UploadSignature =
+type UploadSignature =
   CoSignature | { trusted: true; signedBy: 'uploader'; signatureB64: string } | { trusted: false; signatureB64: '' };
 
 /**

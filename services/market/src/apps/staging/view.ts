@@ -6,7 +6,7 @@ import { readMeta } from '../../store.ts';
 import { reviewConsoleUrl, reviewEnvStatusOf } from './review-environments.ts';
 
 /** What reviewers see of the environment in which they try an app out. */
-export interface ReviewEnvView {
+interface ReviewEnvView {
   ok: boolean;
   appId: string;
   envId: string | null;

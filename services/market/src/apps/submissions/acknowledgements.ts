@@ -2,7 +2,7 @@ import { asRecord, isAbsent, isRecord, Refusal, textOf } from '#common';
 import type { GateCheck, ReviewRecord } from '#contracts/market-apps';
 
 /** What a person may let pass although no machine could confirm it. */
-export const ACKABLE_GATES = ['backend'];
+const ACKABLE_GATES = ['backend'];
 const SHORTEST_REASON = 6;
 
 export type Acknowledgements = NonNullable<ReviewRecord['acknowledgements']>;

@@ -11,7 +11,7 @@ import { signIfNeeded } from '../signing/co-signing.ts';
 import { type Acknowledgements, applyAcks, parseAck } from './acknowledgements.ts';
 import { moveVersion, statusOf } from './move.ts';
 
-export interface ReviewRequest {
+interface ReviewRequest {
   appId?: unknown;
   version?: unknown;
   decision?: unknown;

@@ -14,7 +14,7 @@ import { readNative } from './native.ts';
 import { readPackage, requireComplete } from './package.ts';
 import { requireNewVersion } from './versions.ts';
 
-export interface ArrivedUpload extends Omit<Upload, 'file'> {
+interface ArrivedUpload extends Omit<Upload, 'file'> {
   file: ReceivedFile;
   /** Made by whoever packed it; empty for none. */
   signature: string;

@@ -28,7 +28,7 @@ export async function removeVersion(dataRoot: string, appId: string, version: st
   console.log(`[market] 下架 ${appId}@${version}`);
 }
 
-export interface AppRemoval {
+interface AppRemoval {
   appId: string;
   action: 'deleted';
   /** Such as `1.0.0(dev)`. */

@@ -13,7 +13,7 @@ interface Ledger {
   requests: StoredRequest[];
 }
 
-export const ENV_REQUESTS_MAX = 500;
+const ENV_REQUESTS_MAX = 500;
 /** Steps that a reply shows. */
 const MOST_STEPS = 50;
 

@@ -11,7 +11,7 @@ import type { EnvScopeIdentity } from './identity.ts';
 
 type Body = Record<string, unknown>;
 
-export interface EnvActions {
+interface EnvActions {
   /** Carries out one action in the name of somebody who may see the environment; gives what the service says to it. */
   act(who: EnvScopeIdentity, env: PublicVm, action: EnvAction, body: Body): Promise<unknown>;
 }

@@ -6,7 +6,7 @@ import { getListing } from '../../listings.ts';
 import { isValidAppId, isValidVersion, ownerOf, readMeta } from '../../store.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
-export interface Admitted {
+interface Admitted {
   appId: string;
   version: string;
   meta: VersionMeta;

@@ -5,7 +5,7 @@ import { ENV_TIMEOUT_MS, readEnvironments } from '../all-environments.ts';
 import type { EnvironmentClient } from '../client.ts';
 
 /** What became of the environments that had no owner. */
-export interface BackfillCounts {
+interface BackfillCounts {
   checked: number;
   filled: number;
   /** Nobody knows whose they are, and nothing is guessed. */
@@ -18,13 +18,13 @@ export interface BackfillCounts {
 export type BackfillResult = BackfillCounts & ({ ok: true } | { ok: false; reason: string });
 
 /** Writes into older environments who owns them, as the market knows it from their apps. */
-export interface OwnerBackfill {
+interface OwnerBackfill {
   run(options?: { dryRun?: boolean }): Promise<BackfillResult>;
   /** The same by the way, at most once a minute. Whoever lists environments waits only a moment for it. */
   runByTheWay(): Promise<void>;
 }
 
-export const BACKFILL_THROTTLE_MS = 60_000;
+const BACKFILL_THROTTLE_MS = 60_000;
 const MOST_NAMED = 20;
 
 export function createOwnerBackfill(dataRoot: string, environments: EnvironmentClient): OwnerBackfill {

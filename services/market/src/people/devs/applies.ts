@@ -40,7 +40,7 @@ export async function listApplies(dataRoot: string): Promise<DevApply[]> {
   return applies.toSorted(newestFirst(({ createdAt }) => createdAt));
 }
 
-export interface ApplyDecision {
+interface ApplyDecision {
   decision?: unknown;
   comment?: unknown;
   /** In place of what was asked for. */

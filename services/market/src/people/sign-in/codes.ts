@@ -2,7 +2,7 @@ import { newId, Refusal } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 
 /** What a code is exchanged for: the very session that asked for it. */
-export interface CodeHolder {
+interface CodeHolder {
   token: string;
   user: PublicUser;
 }

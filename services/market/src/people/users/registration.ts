@@ -46,7 +46,7 @@ export async function register(dataRoot: string, given: Registration): Promise<{
 }
 
 /** Names and first passwords of the accounts that are there from the beginning. */
-export interface Builtins {
+interface Builtins {
   opsUser?: string;
   opsPass?: string;
   adminUser?: string;

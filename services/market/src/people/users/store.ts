@@ -15,7 +15,7 @@ import {
 import { sessionFinder } from '../session-finder.ts';
 import { normalizeUser, type User } from './record.ts';
 
-export interface UserSession {
+interface UserSession {
   token: string;
   userId: string;
   createdAt: string;

@@ -57,7 +57,7 @@ export function dataSignInRoutes({ settings: { dataRoot }, backOffice }: Parts):
 }
 
 /** A place in the workbench to go to after signing in; the workbench itself for everything else. */
-export function dataAdminRedirect(wanted: unknown): string {
+function dataAdminRedirect(wanted: unknown): string {
   const text = textOf(wanted);
   if (!text.startsWith('/data/admin') || /\\|:\/\//.test(text)) return WORKBENCH;
   const { origin, pathname, search, hash } = new URL(text, 'http://market.invalid');

@@ -1,5 +1,5 @@
 /** Tells the data service's workbench that its user is signed in at the market, and where its calls go. */
-export const MARKET_SSO_SNIPPET = '<script>window.__DAVUDOV_SSO__=true;</script>';
+const MARKET_SSO_SNIPPET = '<script>window.__DAVUDOV_SSO__=true;</script>';
 
 const TOKEN_FIELD = /<!--\s*LEGACY_TOKEN_UI_START\b[\s\S]*?<!--\s*LEGACY_TOKEN_UI_END\s*-->/;
 

@@ -91,7 +91,7 @@ export async function relayWhole(
   }
 }
 
-export type WholeReply = Awaited<ReturnType<typeof relayWhole>>;
+type WholeReply = Awaited<ReturnType<typeof relayWhole>>;
 
 export function passOn({ status, type = 'application/json; charset=utf-8', body }: WholeReply, headers = {}) {
   return answer({ status, headers: { 'content-type': type, ...NEVER_STORED, ...headers }, body });
