@@ -3,7 +3,7 @@
 import { createInterface } from 'node:readline/promises';
 import { type FetchResult, fetchJson, plainLine } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
-import { demoApprover } from './demo.ts';
+import { demoApprover } from './lib/demo.ts';
 
 const own = process.env.DATA_AUTH_ADMIN_TOKEN;
 const { gateway, token } = own

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { codeRoot, installPath } from '#common';
 import { buildPages } from './build-pages.ts';
 import { listeningPorts, portFree } from './dev/slot/ports.ts';
-import { readSwitches } from './switches.ts';
+import { readSwitches } from './lib/switches.ts';
 
 const usual = { mockPort: '18180', webPort: '18190', keepUserData: false };
 const { mockPort, webPort, keepUserData } = readSwitches(process.argv.slice(2), usual, refuse);

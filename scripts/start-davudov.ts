@@ -7,8 +7,8 @@ import { codeRoot, holdsWithin, installPath } from '#common';
 import { buildPages } from './build-pages.ts';
 import { listeningPorts, portFree } from './dev/slot/ports.ts';
 import { endService, spawnDetached } from './dev/slot/processes.ts';
-import { gatewayDefaults } from './gateway-defaults.ts';
-import { readSwitches } from './switches.ts';
+import { gatewayDefaults } from './lib/gateway-defaults.ts';
+import { readSwitches } from './lib/switches.ts';
 
 const usual = { withEngine: false, stop: false, mockPort: '18080', webPort: '18090' };
 const { withEngine, stop, mockPort, webPort } = readSwitches(process.argv.slice(2), usual, (reason) => {

@@ -6,9 +6,9 @@ import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { codeRoot, describeError, fetchJson, installPath, isPortFree } from '#common';
 import { buildPages } from './build-pages.ts';
-import { startDemo } from './demo.ts';
-import { gatewayDefaults } from './gateway-defaults.ts';
-import { holderOf } from './ports.ts';
+import { startDemo } from './lib/demo.ts';
+import { gatewayDefaults } from './lib/gateway-defaults.ts';
+import { holderOf } from './lib/ports.ts';
 
 const host = '127.0.0.1';
 const gatewayPort = process.env.MOCK_PORT || '18080';

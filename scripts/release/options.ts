@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, withoutSlash } from '#common';
-import { readSwitches } from '../switches.ts';
+import { readSwitches } from '../lib/switches.ts';
 
 /** What a release run is asked to do. */
 export interface RunOptions {

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { installPath, isRecord, readJson, textOf } from '#common';
-import { gatewayDefaults } from '../../gateway-defaults.ts';
+import { gatewayDefaults } from '../../lib/gateway-defaults.ts';
 import { resolveDsh } from '../machine/runtimes.ts';
 import { addressOf, type ServiceName } from './services.ts';
 import { SLOTS, slotDir } from './slots.ts';

@@ -1,5 +1,5 @@
 import { isPortFree, runChild } from '#common';
-import { listeners } from '../../ports.ts';
+import { listeners } from '../../lib/ports.ts';
 
 /** Where an installed client listens, always. */
 export const CLIENT_PORTS = [18_080, 18_090];

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, comesUp, holdsWithin, isAlive, killTree as killChild } from '#common';
-import { commandOf } from '../../ports.ts';
+import { commandOf } from '../../lib/ports.ts';
 import { addressOf, SERVICES, type ServiceDef, type ServiceName } from './services.ts';
 import { SLOTS, slotDir } from './slots.ts';
 import type { SlotServiceRecord } from './state.ts';
