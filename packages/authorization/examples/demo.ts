@@ -1,6 +1,6 @@
 // Prints how fixed example calls are decided: node packages/authorization/examples/demo.ts
 import { type ApprovalGateOptions, CalendarRegistry, createDecider, GrantStore } from '#authorization';
-import type { AuthorizationRequest, Decision } from '#contracts/authorization';
+import type { AuthorizationRequest, Decision } from '#contracts/decisions';
 
 interface Scenario {
   name: string;

@@ -1,11 +1,6 @@
 export { describeError } from '#common';
-export {
-  APPROVAL_MODES,
-  DENY_REASONS,
-  DENY_REASONS as CHAIN_ORDER,
-  TIMEOUT_ACTIONS,
-  WINDOW_RULES,
-} from '#contracts/authorization';
+export { APPROVAL_MODES, TIMEOUT_ACTIONS, WINDOW_RULES } from '#contracts/authorization';
+export { DENY_REASONS, DENY_REASONS as CHAIN_ORDER } from '#contracts/decisions';
 export { ApprovalGate, type ApprovalGateOptions } from './approval/gate.ts';
 export { DEFAULT_REQUIRED_ROLE, DEFAULT_UNCONFIGURED_MODE, normalizeApprovalPolicy } from './approval/policy.ts';
 export { checkDevice, checkQuota, checkScope, grantState, grantWindows } from './decision/checks.ts';

@@ -1,7 +1,7 @@
 import { textOf } from '#common';
-import type { Decision } from '#contracts/authorization';
 import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
 import type { DataGrant, ScopeCheck } from '#contracts/dataauth';
+import type { Decision } from '#contracts/decisions';
 import { checkScope, dependsOnEngineNames } from '#dataauth';
 import type { CallRecord } from './audit-trail.ts';
 import type { EngineClient } from './engine-client.ts';

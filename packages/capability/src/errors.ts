@@ -1,5 +1,5 @@
 import { Refusal } from '#common';
-import type { DenyReason } from '#contracts/authorization';
+import type { DenyReason } from '#contracts/decisions';
 
 /** Why a call failed, and the code that callers answer with. */
 export const CAP_ERRORS = Object.freeze({

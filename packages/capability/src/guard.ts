@@ -1,6 +1,7 @@
 import { CalendarRegistry, createDecider, type Decider, type DeciderOptions, GrantStore } from '#authorization';
 import { isRecord } from '#common';
-import type { Access, AuthorizationRequest, Decision } from '#contracts/authorization';
+import type { Access } from '#contracts/authorization';
+import type { AuthorizationRequest, Decision } from '#contracts/decisions';
 
 export interface GuardData {
   /** Ids of the registered apps, or records with `appId` and `status`. Any other app is refused. */

@@ -1,18 +1,15 @@
 import { describeError } from '#common';
+import type { Access, Grant, GrantUsage, WindowCheck } from '#contracts/authorization';
 import type {
-  Access,
   CandidateDeny,
   Decision,
   DecisionDetail,
   DenyReason,
-  Grant,
   GrantState,
-  GrantUsage,
   QuotaCheck,
   RefusedCall,
   ScopeFailure,
-  WindowCheck,
-} from '#contracts/authorization';
+} from '#contracts/decisions';
 import type { ApprovalGate, CapabilityTraits } from '../approval/gate.ts';
 import type { CalendarTable } from '../time/calendar.ts';
 import { evaluateTimeWindows } from '../time/time-window.ts';

@@ -1,17 +1,19 @@
 import {
-  type DeviceCheck,
   type Grant,
   type GrantScope,
-  type GrantScopeCheck,
-  type GrantState,
   type GrantUsage,
-  type QuotaCheck,
-  type RequestScope,
   SCOPE_DIMENSIONS,
   type ScopeDimension,
-  type ScopeFailure,
   type TimeWindow,
 } from '#contracts/authorization';
+import type {
+  DeviceCheck,
+  GrantScopeCheck,
+  GrantState,
+  QuotaCheck,
+  RequestScope,
+  ScopeFailure,
+} from '#contracts/decisions';
 import { localParts, parseInstant } from '../time/business-time.ts';
 import { distinct, texts } from '../values.ts';
 

@@ -7,7 +7,7 @@ import {
   type DeciderOptions,
   GrantStore,
 } from '#authorization';
-import type { AuthorizationRequest, Decision } from '#contracts/authorization';
+import type { AuthorizationRequest, Decision } from '#contracts/decisions';
 
 const calendars = new CalendarRegistry([{ id: 'rail' }]);
 const plain = { grantId: 'g-read', appId: 'ops', capabilityId: 'pump.read', grantedBy: 'admin' };

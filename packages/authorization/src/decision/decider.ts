@@ -1,5 +1,5 @@
 import { describeError } from '#common';
-import { type AuthorizationRequest, DENY_REASONS, type Decision, type DecisionDetail } from '#contracts/authorization';
+import { type AuthorizationRequest, DENY_REASONS, type Decision, type DecisionDetail } from '#contracts/decisions';
 import { ApprovalGate, type ApprovalGateOptions } from '../approval/gate.ts';
 import { AuthorizationConfigError } from '../fault.ts';
 import { type Clock, localParts, resolveNowValue, TZ } from '../time/business-time.ts';

@@ -1,11 +1,6 @@
 import { asRecord, isRecord } from '#common';
-import {
-  ACCESS_VALUES,
-  type Access,
-  type ApprovalRecord,
-  type AuthorizationRequest,
-  type RequestScope,
-} from '#contracts/authorization';
+import { ACCESS_VALUES, type Access, type ApprovalRecord } from '#contracts/authorization';
+import type { AuthorizationRequest, RequestScope } from '#contracts/decisions';
 import { oneOf, plainText } from '../values.ts';
 
 /** A request as the chain reads it. What else it carries travels along to the decision hook. */
