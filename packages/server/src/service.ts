@@ -1,17 +1,12 @@
-import {
-  createServer,
-  type IncomingMessage,
-  type OutgoingHttpHeaders,
-  type ServerOptions,
-  type ServerResponse,
-} from 'node:http';
+import { createServer, type IncomingMessage, type ServerOptions, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
-import { Answer, type Envelope, RelayedRefusal } from './envelope.ts';
+import { type Envelope, RelayedRefusal } from './envelope.ts';
 import { replyJson } from './reply.ts';
 import { requestedUrl } from './requested-url.ts';
-import { buildRouteTable, type RouteContext, type RouteError, type RouteSpec, type RouteTable } from './routes.ts';
+import { headersOf, send } from './result.ts';
+import { buildRouteTable, type RouteContext, type RouteSpec, type RouteTable } from './routes.ts';
 
 /** One request on its way through a service. */
 export interface Exchange {
@@ -214,36 +209,6 @@ function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: un
   if (options.onFault) options.onFault(error, exchange);
   else console.error(error);
   return options.fault?.(error) ?? new Refusal('internal_error', '服务器内部错误（详情见服务端日志）');
-}
-
-/** Writes what a handler has given: data, an answer with a status of its own, or a refusal in the platform's form. */
-export function send(res: ServerResponse, envelope: Envelope, result: unknown): void {
-  if (isPlatformRefusal(result)) {
-    sendPlatformRefusal(res, envelope, result.__error);
-    return;
-  }
-  const { status = 200, headers, data, body } = result instanceof Answer ? result.parts : { data: result };
-  const all = { ...headersOf(envelope, res), ...headers };
-  if (body === undefined) replyJson(res, status, envelope.success(data), all, envelope.indent);
-  else if (typeof body !== 'string' && !(body instanceof Uint8Array))
-    replyJson(res, status, body, all, envelope.indent);
-  else if (!res.headersSent) res.writeHead(status, { ...all, 'content-length': Buffer.byteLength(body) }).end(body);
-}
-
-function isPlatformRefusal(result: unknown): result is RouteError {
-  return Boolean(result && typeof result === 'object' && '__error' in result && result.__error);
-}
-
-/** The platform's own convention: the call came through (`code` 0), and `errorCode` says why it was refused. */
-function sendPlatformRefusal(res: ServerResponse, envelope: Envelope, refused: RouteError['__error']): void {
-  const { code, message, reason, detail } = refused;
-  const more = { ...(reason ? { reason } : {}), ...(detail ? { detail } : {}) };
-  const body = { code: 0, message, errorCode: code, errorMessage: message, ...more };
-  replyJson(res, code >= 4000 ? 403 : 200, body, headersOf(envelope, res), envelope.indent);
-}
-
-function headersOf({ headers }: Envelope, res: ServerResponse): OutgoingHttpHeaders | undefined {
-  return typeof headers === 'function' ? headers(res.req) : headers;
 }
 
 const STOP_MS = 3000;
