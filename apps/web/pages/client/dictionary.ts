@@ -188,7 +188,7 @@ export const DICT: ReadonlyMap<string, string> = new Map([
 
   [
     '还没有设置应用市场的地址。到「设置 → 工程与服务」填写「应用中心」。',
-    'The address of the app market is not set yet. Enter it in Settings, under 工程与服务, as 应用中心.',
+    'No app market is set up yet. Enter its address in Settings, under 工程与服务.',
   ],
   ['注册申请已提交', 'Registration submitted'],
   [
