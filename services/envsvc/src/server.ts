@@ -4,9 +4,8 @@ import { runService } from '#server';
 import { loadDriver } from './adapters/index.ts';
 import { resumeAll, stopAll } from './lifecycle/resume.ts';
 import { createParts } from './parts.ts';
-import { VERSION } from './routes/about.ts';
 import { createEnvironmentService } from './service.ts';
-import { readSettings } from './settings.ts';
+import { readSettings, VERSION } from './settings.ts';
 
 const LAST_MS = 2000;
 

@@ -1,7 +1,7 @@
 import { describeError, Refusal, sameSecret, textOf } from '#common';
 import { createService, type Exchange, type Service } from '#server';
 import type { Parts } from './parts.ts';
-import { routesOf } from './routes/index.ts';
+import { allRoutes } from './routes/index.ts';
 import { notFound } from './routes/not-found.ts';
 import type { Settings } from './settings.ts';
 
@@ -30,7 +30,7 @@ const STATUSES: Record<string, number> = {
 export function createEnvironmentService(parts: Parts): Service {
   const { settings } = parts;
   return createService({
-    routes: routesOf(parts),
+    routes: allRoutes(parts),
     envelope: {
       success: (data) => ({ code: 0, message: 'success', data }),
       refusal: ({ status, reason, message, detail }) => ({ code: status, reason, message, detail }),

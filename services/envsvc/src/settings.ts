@@ -4,6 +4,8 @@ import type { HostRecord, Resources } from '#contracts/environments';
 import { readHosts } from './store/hosts.ts';
 import { readQuota } from './store/quota.ts';
 
+export const VERSION = '0.1.0';
+
 export interface Settings {
   host: string;
   port: number;

@@ -1,8 +1,7 @@
 import { createService, type Service } from '#server';
+import { entrance, marketForm, STATUSES } from './entrance.ts';
 import { createParts, type Parts } from './parts.ts';
-import { entrance, marketForm } from './routes/entrance.ts';
 import { allRoutes } from './routes/index.ts';
-import { STATUSES } from './routes/statuses.ts';
 import type { Settings } from './settings.ts';
 
 /** The market: everybody's account, the apps that people publish, and the way to the services behind it. */

@@ -2,8 +2,7 @@ import type { KeyObject } from 'node:crypto';
 import { describeError, keepFileLock } from '#common';
 import { runService } from '#server';
 import { createReleaseService } from './service.ts';
-import { SERVICE, VERSION } from './service-form.ts';
-import { readSettings, type Settings } from './settings.ts';
+import { readSettings, SERVICE, type Settings, VERSION } from './settings.ts';
 import { loadPublicKey } from './sign.ts';
 import { ensureRoot, finishRenames, stateFile } from './store.ts';
 

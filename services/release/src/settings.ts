@@ -2,6 +2,9 @@ import path from 'node:path';
 import { installPath, numberOf, withoutSlash } from '#common';
 import { type Accounts, readAccounts } from './access/accounts.ts';
 
+export const SERVICE = 'davudov-release';
+export const VERSION = '0.1.0';
+
 export interface Settings {
   host: string;
   port: number;

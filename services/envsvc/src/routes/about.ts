@@ -6,10 +6,9 @@ import { CONTRACTS_VERSION } from '#contracts/manifest';
 import { type RouteSpec, route } from '#server';
 import { hostViews } from '../hosts/views.ts';
 import type { Parts } from '../parts.ts';
+import { VERSION } from '../settings.ts';
 import { typeOf } from '../store/public-vm.ts';
 import { usage } from '../store/quota.ts';
-
-export const VERSION = '0.1.0';
 
 const CONSOLE = path.resolve(import.meta.dirname, '../../public/console');
 

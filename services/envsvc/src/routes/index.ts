@@ -7,7 +7,7 @@ import { hostRoutes } from './hosts.ts';
 import { releaseRoutes } from './releases.ts';
 import { otherVmRoutes, vmRoutes } from './vms.ts';
 
-export function routesOf(parts: Parts): RouteSpec[] {
+export function allRoutes(parts: Parts): RouteSpec[] {
   const features = [aboutRoutes, hostRoutes, alertRoutes, vmRoutes, releaseRoutes, otherVmRoutes, appRoutes];
-  return features.flatMap((routes) => routes(parts));
+  return features.flatMap((routesOf) => routesOf(parts));
 }

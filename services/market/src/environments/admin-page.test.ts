@@ -6,11 +6,10 @@ import { createService } from '#server';
 import { admin, cookieOf, startMarket } from '#tests/market/market';
 import { asking } from '#tests/service';
 import { setEnv, tempDir } from '#tests/support';
+import { entrance, marketForm, STATUSES } from '../entrance.ts';
 import { signEnvPass } from '../envpass.ts';
 import { createParts } from '../parts.ts';
-import { entrance, marketForm } from '../routes/entrance.ts';
 import { envAdminRoutes } from '../routes/environments/back-office.ts';
-import { STATUSES } from '../routes/statuses.ts';
 import { readSettings } from '../settings.ts';
 
 const PAGE = `<body><script>1</script>

@@ -10,10 +10,10 @@ import { centerOverview } from '../center/overview.ts';
 import { reviewDetail } from '../center/review.ts';
 import { sessionView } from '../center/session.ts';
 import * as devs from '../devs.ts';
+import { marketForm, replyHeaders } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
 import { devToken } from '../people/identities.ts';
 import { VERSION } from '../settings.ts';
-import { marketForm, replyHeaders } from './entrance.ts';
 
 const CENTER = '/market/api/v1/center';
 

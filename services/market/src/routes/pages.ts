@@ -2,8 +2,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, Refusal, sameSecret } from '#common';
 import { answer, type RouteSpec, route, staticFolder } from '#server';
+import { replyHeaders } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
-import { replyHeaders } from './entrance.ts';
 
 const PUBLIC = path.join(codeRoot, 'services/market/public');
 const PAGES: [address: RegExp, file: string][] = [

@@ -2,9 +2,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot } from '#common';
 import { answer, type RouteSpec, route, staticFolder } from '#server';
+import { OWN_HEADERS } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
 import { renderLanding } from '../render.ts';
-import { OWN_HEADERS, SERVICE, VERSION } from '../service-form.ts';
+import { SERVICE, VERSION } from '../settings.ts';
 import { STATUSES } from '../state.ts';
 import { currentRelease, listReleases } from '../store.ts';
 

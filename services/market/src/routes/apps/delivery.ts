@@ -17,9 +17,9 @@ import {
 } from '../../apps/delivery/published.ts';
 import { openRunAsset } from '../../apps/delivery/run.ts';
 import { RUN_CSP } from '../../apps/types.ts';
+import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
 import { getApp, readMeta } from '../../store.ts';
-import { replyHeaders } from '../entrance.ts';
 
 const PACKAGE_TYPE = 'application/vnd.vapp';
 const NO_STORE = { 'cache-control': 'no-store' };

@@ -4,9 +4,9 @@ import { answer, type RouteContext, type RouteSpec, route, sendFile } from '#ser
 import { pendingVersions, recordResult } from '../../apps/pipeline/results.ts';
 import { pipeAuthorized } from '../../apps/pipeline/runner.ts';
 import { scanVersion } from '../../apps/pipeline/scan.ts';
+import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
 import { readMeta, storedArtifactPath } from '../../store.ts';
-import { replyHeaders } from '../entrance.ts';
 
 /** What the CI server's runner fetches, has scanned and reports, and what administrators see of it. */
 export function pipelineRoutes({ settings, identities }: Parts): RouteSpec[] {

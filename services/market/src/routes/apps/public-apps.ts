@@ -1,7 +1,7 @@
 import { answer, type RouteSpec, route } from '#server';
 import { publicApp, publicApps } from '../../apps/public-apps.ts';
+import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
-import { replyHeaders } from '../entrance.ts';
 
 /** The apps as everybody sees them, signed in or not. */
 export function publicAppRoutes(parts: Parts): RouteSpec[] {

@@ -2,12 +2,12 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError, Refusal } from '#common';
 import { answer, type RouteContext, type RouteSpec, redirect, requestedUrl, route, staticFolder } from '#server';
+import { replyHeaders } from '../../entrance.ts';
 import { type EnvAuthFault, envAuthOf, injectEnvAdminAuth } from '../../environments/admin-page.ts';
 import { clearEnvPassCookie } from '../../envpass.ts';
 import type { Parts } from '../../parts.ts';
 import { clearUserCookie, requestUserToken } from '../../people/identities.ts';
 import * as users from '../../users.ts';
-import { replyHeaders } from '../entrance.ts';
 
 const PAGE = '/env/admin/';
 const SIGN_IN = '/market/user/?redirect=%2Fenv%2Fadmin%2F';

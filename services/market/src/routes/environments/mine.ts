@@ -1,10 +1,10 @@
 import { asRecord, Refusal } from '#common';
 import { answer, RelayedRefusal, type RouteContext, type RouteSpec, readJsonBody, requestedUrl, route } from '#server';
 import { audit } from '../../audit.ts';
+import { marketForm, replyHeaders } from '../../entrance.ts';
 import { isEnvAction } from '../../environments/scope/actions.ts';
 import type { EnvScopeIdentity } from '../../environments/scope/identity.ts';
 import type { Parts } from '../../parts.ts';
-import { marketForm, replyHeaders } from '../entrance.ts';
 
 const CENTER = '/market/api/v1/center';
 const MOST_BYTES = 1 << 20;

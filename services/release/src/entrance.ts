@@ -2,9 +2,6 @@ import { Refusal } from '#common';
 import { SIGN_IN_STATUSES } from '#identity';
 import type { ServiceOptions } from '#server';
 
-export const SERVICE = 'davudov-release';
-export const VERSION = '0.1.0';
-
 export const OWN_HEADERS = { 'x-content-type-options': 'nosniff', 'referrer-policy': 'no-referrer' };
 
 /** The HTTP status of each reason; 400 for those that are not named. */
