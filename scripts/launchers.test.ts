@@ -43,7 +43,7 @@ test('the web client starts with the variables of its file', async (t) => {
   t.after(program.kill);
   await program.line(/^\[davudov-web\] .* 监听/);
   assert.equal((await fetch(`http://127.0.0.1:${port}/shell.html`)).status, 200);
-  assert.ok(program.output.includes('[web-local] 模型 m @ -'));
+  await program.line(/^\[web-local\] 模型 m @ -$/);
   assert.doesNotMatch(program.output.join('\n'), /secret/);
   assert.equal(await program.stop(), 0);
 });

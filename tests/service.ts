@@ -16,8 +16,10 @@ export interface TestService {
   url: string;
   /** The install folder of this service alone: its `var/` and `config/` lie there. */
   folder: string;
-  /** Every line printed so far. */
+  /** Every line that has arrived so far; what an answer has caused may still be on its way. */
   output: string[];
+  /** Waits for a line that matches; fails when the program ends without it. */
+  line(pattern: RegExp): Promise<RegExpExecArray>;
   /** Ends it at once, as a crash would. */
   kill(): Promise<void>;
   /** Ends it as an operator does, and gives its exit code. */
@@ -71,6 +73,7 @@ async function launch(t: TestContext, service: Launch): Promise<TestService> {
     url,
     folder,
     output: program.output,
+    line: program.line,
     kill: program.kill,
     stop: program.stop,
     restart: async (more = {}) => {
@@ -99,6 +102,8 @@ export function asking(url: string): Pick<TestService, 'get' | 'send'> {
   return { get: (target, headers) => send('GET', target, undefined, headers), send };
 }
 
+const LAST_WORDS_MS = 3000;
+
 /** Starts a program of this project and collects what it prints. */
 export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string, args: string[] = []) {
   const child = spawn(process.execPath, [script, ...args], {
@@ -107,7 +112,15 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
     stdio: ['ignore', 'pipe', 'pipe'],
     env,
   });
-  const exited = new Promise<number | null>((resolve) => child.on('exit', resolve));
+  const exited = new Promise<number | null>((resolve) =>
+    child.on('exit', (code) => {
+      const late = setTimeout(resolve, LAST_WORDS_MS, code); // something that it started may hold its output open
+      child.on('close', () => {
+        clearTimeout(late);
+        resolve(code);
+      });
+    }),
+  );
   let killed = false;
   const output: string[] = [];
   const waiting = new Set<(line: string) => void>();
@@ -121,7 +134,7 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
   return {
     output,
     pid: child.pid!,
-    /** Its exit code, once it has ended; null when it was killed. */
+    /** Its exit code, once it has ended and all that it printed has arrived; null when it was killed. */
     exited,
     /** The first line that matches; fails when the program ends before it. */
     line: (pattern: RegExp) =>

@@ -27,7 +27,7 @@ test('a published web app runs at the address for apps, where it doesn’t know 
   await page.context().addCookies([signIn]);
   await page.goto(`${own}/market/run/pump-a?from=market`);
   await page.getByText('水位 2.5，以访问者身份').waitFor(); // there is no other address yet
-  assert.ok(market.output.some((line) => line.includes('MARKET_DELIVERY_BASE')));
+  await market.line(/MARKET_DELIVERY_BASE/);
 
   await market.restart({ MARKET_DELIVERY_BASE: `${apps}/` });
   await page.goto(`${own}/market/get/pump-a`);

@@ -102,6 +102,7 @@ test('without a history the chat goes on', async (t) => {
   assert.equal(reply.title, '');
   const { status, body } = await web.get('/web/sessions');
   assert.deepEqual([status, body.reason], [503, 'history_unavailable']);
+  await web.line(/本轮对话不落库/);
   assert.equal(web.output.filter((line) => line.includes('本轮对话不落库')).length, 1);
 });
 

@@ -70,7 +70,7 @@ test('each kind of robot gets the notice in its own form, once', async (t) => {
   assert.equal(robot.messages[1], '### ✅ 环境管理恢复：x\n- 级别：high\n- 内容：\n- 环境：—\n- 时间：');
   const { body } = await relay.get('/health');
   assert.deepEqual(body.targets, [{ id: 'ops', type: 'DingTalk' }, { type: 'wecom' }, { type: 'feishu' }, {}]);
-  assert.ok(relay.output.includes('[relay] alert vm_unhealthy → 4/4 成功'));
+  await relay.line(/^\[relay\] alert vm_unhealthy → 4\/4 成功$/);
 });
 
 test('a robot that fails is tried twice and spoils nothing for the others', async (t) => {

@@ -129,12 +129,12 @@ test('a new password ends every other session of the account', async (t) => {
 
 test('built-in accounts are made once, and never over somebody else’s', async (t) => {
   const market = await startMarket(t, { MARKET_OPS_PASS: 'operator 1', MARKET_ADMIN_PASS: 'short' });
-  assert.match(market.output.join('\n'), /内置账号已创建：ops\(ops\)（/);
-  assert.match(market.output.join('\n'), /内置账号 admin 的初始密码不足 8 位/);
+  await market.line(/内置账号已创建：ops\(ops\)（/);
+  await market.line(/内置账号 admin 的初始密码不足 8 位/);
   await market.person('admin@example.com');
   const again = await market.restart({ MARKET_OPS_PASS: 'operator 2', MARKET_ADMIN_PASS: 'administrator' });
+  await again.line(/内置账号 admin 未创建：已有同名的注册账号/);
   assert.doesNotMatch(again.output.join('\n'), /已创建/);
-  assert.match(again.output.join('\n'), /内置账号 admin 未创建：已有同名的注册账号/);
   const signIn = (password: string) => again.send('POST', `${API}/users/login`, { username: 'OPS', password });
   assert.deepEqual(
     [await said(signIn('operator 1')), await said(signIn('operator 2'))],

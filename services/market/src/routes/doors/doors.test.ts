@@ -138,7 +138,7 @@ test('what goes wrong behind a door is told as what it is', async (t) => {
   const { url } = await startUpstream(t);
   const dead = await market.restart({ MARKET_ENV_BASE: url.replace(/\d+$/, '1') });
   assert.equal(await said(dead.get('/env/vms', admin)), '502 env_unreachable');
-  assert.match(dead.output.join('\n'), /\[market\] 环境管理代理不可达: ECONNREFUSED/);
+  await dead.line(/\[market\] 环境管理代理不可达: ECONNREFUSED/);
 });
 
 test('the workbench comes without its token field, and learns who decides', async (t) => {
