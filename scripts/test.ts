@@ -1,6 +1,7 @@
 // npm test              everything: types, lint, unit, integration and browser tests
 // npm test -- <path> …  only the tests under these paths, without the checks
 import fs from 'node:fs';
+import path from 'node:path';
 import { codeRoot } from '#common/install-root';
 import { buildPages } from './build-pages.ts';
 import { checkSources, runTitled } from './check.ts';
@@ -9,6 +10,7 @@ const paths = process.argv.slice(2);
 const isSound = paths.length > 0 || checkSources();
 
 await buildPages();
+process.env.NODE_COMPILE_CACHE ??= path.join(codeRoot, 'node_modules/.cache/tests'); // they start services by the hundred
 const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins', 'scripts', 'tests']).flatMap(
   (place) =>
     fs.existsSync(place) && fs.statSync(place).isDirectory()

@@ -110,7 +110,7 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
     cwd,
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
-    env,
+    env: { NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE, ...env },
   });
   const exited = new Promise<number | null>((resolve) =>
     child.on('exit', (code) => {

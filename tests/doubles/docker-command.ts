@@ -2,11 +2,13 @@
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
-import net from 'node:net';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { appendLine, isAlive, readJson } from '#common';
+import { readJson } from '#common/files';
+import { appendLine } from '#common/json-lines';
+import { isPortFree } from '#common/ports';
+import { isAlive } from '#common/processes';
 import type { Container } from './docker.ts';
 
 const [state, command, ...args] = process.argv.slice(2) as [string, string, ...string[]];
@@ -115,7 +117,7 @@ interface AppOptions {
 async function startApp(container: Container, program: string[], options: AppOptions): Promise<void> {
   const [, folder] = /^(\/.+):\/app:ro$/.exec(options.volume ?? '') ?? fail('invalid volume');
   const [, port] = /^127\.0\.0\.1:(\d+):8080$/.exec(options.publish ?? '') ?? fail('invalid port');
-  if (!(await isFree(Number(port)))) fail(`Bind for 127.0.0.1:${port} failed: port is already allocated`);
+  if (!(await isPortFree(Number(port)))) fail(`Bind for 127.0.0.1:${port} failed: port is already allocated`);
   const fromFile = options['env-file'] ? fs.readFileSync(options['env-file'], 'utf8').split('\n') : [];
   const given = [...fromFile, ...(options.env ?? [])].filter((line) => line.includes('='));
   const env = Object.fromEntries(given.map((line) => [line.split('=', 1)[0]!, line.slice(line.indexOf('=') + 1)]));
@@ -145,13 +147,6 @@ async function end(pid: number, signal: NodeJS.Signals): Promise<void> {
     if (n === 500) process.kill(-pid, 'SIGKILL');
     await wait(20);
   }
-}
-
-function isFree(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const server = net.createServer().once('error', () => resolve(false));
-    server.listen(port, '127.0.0.1', () => server.close(() => resolve(true)));
-  });
 }
 
 function fileOf(name: string): string {

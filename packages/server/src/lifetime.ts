@@ -1,3 +1,4 @@
+import { flushCompileCache } from 'node:module';
 import { describeError } from '#common';
 import type { Listening, Service } from './service.ts';
 
@@ -21,6 +22,7 @@ export async function runService(
   });
   outliveFaults(name);
   endOnSignal(running, onSignal);
+  flushCompileCache(); // where one is kept: a service that is killed would not save it
   return running;
 }
 
