@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, describeError, isRecord } from '#common';
+import { asList, codeRoot, describeError, isRecord } from '#common';
 
 /** Which checks belong to which part of the repository. An entry is a script, or a folder of tests. */
 export interface ModuleTable {
@@ -60,13 +60,12 @@ export function loadModules(name = 'modules.json'): ModuleTable {
     const isWhole = isRecord(value) && Array.isArray(value.paths) && Array.isArray(value.tests);
     if (!isWhole) throw new Error(`模块 ${module} 缺少 paths/tests 数组`);
   }
-  const list = (value: unknown) => (Array.isArray(value) ? value : []);
   return {
     modules: found.modules as Record<string, Module>,
-    always: list(found.always),
-    fallback: list(found.fallback),
-    manual: list(found.manual),
-    windowsOnly: list(found.windowsOnly),
+    always: asList(found.always),
+    fallback: asList(found.fallback),
+    manual: asList(found.manual),
+    windowsOnly: asList(found.windowsOnly),
   };
 }
 

@@ -5,11 +5,11 @@ import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { tempDir } from '#tests/support';
 import { asked, PUMPS } from '../market/data.ts';
-import { admin, PASSWORD, startMarket } from '../market/market.ts';
+import { admin, M, PASSWORD, startMarket } from '../market/market.ts';
 import { developer } from '../market/people.ts';
-import { publish } from '../market/published.ts';
 import { startReviews } from '../market/reviews.ts';
-import { M, packed } from '../market/uploads.ts';
+import { packed } from '../market/uploads.ts';
+import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
 const button = (at: Page | Locator, name: string) => at.getByRole('button', { name, exact: true });

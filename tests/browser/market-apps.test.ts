@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startMarket } from '../market/market.ts';
-import { publish } from '../market/published.ts';
+import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
 const FILES = {

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { admin, PASSWORD, startMarket } from '../market/market.ts';
 import { developer } from '../market/people.ts';
-import { publish } from '../market/published.ts';
+import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
 const API = '/market/api/v1';

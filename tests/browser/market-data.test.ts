@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { dataAdmin, M, startDataMarket } from '../market/data.ts';
-import { admin, PASSWORD } from '../market/market.ts';
+import { dataAdmin, startDataMarket } from '../market/data.ts';
+import { admin, M, PASSWORD } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });

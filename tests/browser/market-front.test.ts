@@ -5,12 +5,11 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { codeRoot } from '#common';
 import { setEnv } from '#tests/support';
-import { admin, startMarket } from '../market/market.ts';
-import { publish, store } from '../market/published.ts';
+import { admin, M, startMarket } from '../market/market.ts';
+import { publish, store } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 import { startClient } from './client.ts';
 
-const M = '/market/api/v1';
 const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
 /** What was published so early is online without having run in production. */
 const minute = (at: number) => new Date(Date.UTC(2026, 10, 1, 0, at)).toISOString();

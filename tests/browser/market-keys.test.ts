@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { type DataMarket, dataAdmin, M, PUMPS, startDataMarket } from '../market/data.ts';
-import { admin, PASSWORD } from '../market/market.ts';
-import { publish } from '../market/published.ts';
+import { type DataMarket, dataAdmin, PUMPS, startDataMarket } from '../market/data.ts';
+import { admin, M, PASSWORD } from '../market/market.ts';
+import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
 const button = (at: Page | ReturnType<Page['getByRole']>, name: string) =>

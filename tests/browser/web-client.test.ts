@@ -6,7 +6,7 @@ import { TOKEN as ENV_TOKEN } from '../environments.ts';
 import { PASSWORD } from '../market/market.ts';
 import { developer } from '../market/people.ts';
 import { startProduction } from '../market/production.ts';
-import { publish } from '../market/published.ts';
+import { publish } from '../market/versions.ts';
 import { startWebClient, type TestWebClient, TOKEN } from '../web-client.ts';
 import { openPage } from './browser.ts';
 

@@ -6,9 +6,9 @@ import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
 import { toolIn } from '../../services/market/tools/tools.fixture.ts';
-import { admin } from '../market/market.ts';
+import { admin, M } from '../market/market.ts';
 import { manifest } from '../market/reviews.ts';
-import { M, startJourney, write } from './journey.ts';
+import { startJourney, write } from './journey.ts';
 
 test('an app comes from its folder to three stations and a desktop, and back again', async (t) => {
   const { market, environments, keyId, submit, review, stored, folder, client } = await startJourney(t);

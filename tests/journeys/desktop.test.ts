@@ -7,9 +7,9 @@ import { startGateway, type TestGateway } from '#tests/gateway';
 import { serve, until } from '#tests/support';
 import * as users from '../../services/market/src/users.ts';
 import { asked } from '../market/data.ts';
-import { admin } from '../market/market.ts';
+import { admin, M } from '../market/market.ts';
 import { developer, said, type TestDeveloper } from '../market/people.ts';
-import { M, startJourney } from './journey.ts';
+import { startJourney } from './journey.ts';
 
 test('an app is built on data that was asked for, published, and reaches those who were granted it', async (t) => {
   const { market, data, client } = await startJourney(t, { MARKET_DOWNLOAD_POLICY: 'users' });

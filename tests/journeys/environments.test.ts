@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
-import { admin } from '../market/market.ts';
+import { admin, M } from '../market/market.ts';
 import { developer, said, signIn, slowApp } from '../market/people.ts';
 import { manifest } from '../market/reviews.ts';
-import { M, startJourney, write } from './journey.ts';
+import { startJourney, write } from './journey.ts';
 
 test('a developer’s app reaches its environments from the client, and a broken version changes none', async (t) => {
   const { market, environments, keyId, review, stored, client } = await startJourney(t);

@@ -5,8 +5,6 @@ import { toolIn } from '../../services/market/tools/tools.fixture.ts';
 import { type ReviewMarket, startReviews } from '../market/reviews.ts';
 import { tempDir } from '../support.ts';
 
-export const M = '/market/api/v1';
-
 export interface Journey extends ReviewMarket {
   /** Where keys lie in `keys/`, and the tools are run. */
   folder: string;

@@ -1,9 +1,8 @@
 import type { TestContext } from 'node:test';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { startService, type TestService } from '../service.ts';
-import { cookieOf, startMarket, type TestMarket } from './market.ts';
+import { cookieOf, M, startMarket, type TestMarket } from './market.ts';
 
-export const M = '/market/api/v1';
 export const PUMPS = { system: 'BAS', deviceType: 'pump', dataDomains: ['runStatus', 'level'], access: 'read' };
 export const dataAdmin = { 'x-data-admin': 'data-token' };
 

@@ -4,9 +4,9 @@ import { readMeta } from '../../services/market/src/store.ts';
 import { installDocker } from '../doubles/docker.ts';
 import { startEnvironments, type TestEnvironments, TOKEN } from '../environments.ts';
 import { startService, type TestService } from '../service.ts';
-import { M, PUMPS } from './data.ts';
-import { admin, startMarket, type TestMarket } from './market.ts';
-import { publish } from './published.ts';
+import { PUMPS } from './data.ts';
+import { admin, M, startMarket, type TestMarket } from './market.ts';
+import { publish } from './versions.ts';
 
 /** What a manifest says that passes every gate, once its data is granted. */
 export const manifest = {

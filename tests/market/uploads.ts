@@ -6,9 +6,7 @@ import { deflateRawSync } from 'node:zlib';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import type { ServiceReply } from '../service.ts';
 import { tempDir } from '../support.ts';
-import { startMarket, type TestMarket } from './market.ts';
-
-export const M = '/market/api/v1';
+import { M, startMarket, type TestMarket } from './market.ts';
 
 /** A package as developers pack it; `manifest` is what differs from a sound one. */
 export function packed(

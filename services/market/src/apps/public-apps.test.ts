@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
-import { startMarket } from '#tests/market/market';
-import { publish, store } from '#tests/market/published';
+import { M, startMarket } from '#tests/market/market';
+import { publish, store } from '#tests/market/versions';
 import { setListing } from '../listings.ts';
 import { metaPath, updateMeta } from '../store.ts';
-
-const M = '/market/api/v1';
 
 test('everybody sees the apps, each with the version that is online', async (t) => {
   const market = await startMarket(t, { MARKET_DELIVERY_BASE: 'https://apps.example/' });

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { asked, dataAdmin, developerOf, M, PUMPS, startDataMarket } from '#tests/market/data';
-import { admin } from '#tests/market/market';
+import { asked, dataAdmin, developerOf, PUMPS, startDataMarket } from '#tests/market/data';
+import { admin, M } from '#tests/market/market';
 import { newVersion } from '#tests/market/versions';
 import { putArtifact } from '../store.ts';
 

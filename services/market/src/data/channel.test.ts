@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { dataAdmin, M, PUMPS, startDataMarket } from '#tests/market/data';
-import { admin, startMarket } from '#tests/market/market';
+import { dataAdmin, PUMPS, startDataMarket } from '#tests/market/data';
+import { admin, M, startMarket } from '#tests/market/market';
 import { startService } from '#tests/service';
 import { setEnv } from '#tests/support';
 import { createDataChannel } from './channel.ts';

@@ -3,7 +3,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { startGateway } from '#tests/gateway';
-import { asked, dataAdmin, M, startDataMarket } from '#tests/market/data';
+import { asked, dataAdmin, startDataMarket } from '#tests/market/data';
+import { M } from '#tests/market/market';
 
 test('the desktop client gets its data key with the sign-in, and its apps keys of their own', async (t) => {
   const { market, data, decide } = await startDataMarket(t);

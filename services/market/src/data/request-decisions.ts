@@ -1,6 +1,7 @@
-import { cutUnits, describeError, Refusal, textOf } from '#common';
+import { asList, cutUnits, describeError, Refusal, textOf } from '#common';
 import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
 import type { KeyValidation } from '#contracts/data-service';
+import type { DataScope } from '#contracts/dataauth';
 import { describeScopes } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
 import { listKeys } from '../appkeys.ts';
@@ -121,7 +122,7 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
 const labelOf = (id: string) => cutUnits(`数据授权申请 ${id}`, 60);
 
 export function grantSummary(grant: NonNullable<KeyValidation['grant']>, expiresAt?: string | null): AppGrantSummary {
-  const dataScopes = Array.isArray(grant.dataScopes) ? grant.dataScopes : [];
+  const dataScopes = asList<DataScope>(grant.dataScopes);
   return {
     grantId: grant.grantId ?? null,
     scopeText: grant.scopeText || describeScopes(dataScopes),

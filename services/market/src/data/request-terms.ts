@@ -1,4 +1,4 @@
-import { cutUnits, isAbsent, isRecord, numberOf, Refusal, textOf } from '#common';
+import { asList, cutUnits, isAbsent, isRecord, numberOf, Refusal, textOf } from '#common';
 import type { DataScope } from '#contracts/dataauth';
 import type { NewRequest } from '../app-key-requests.ts';
 
@@ -43,7 +43,7 @@ function normalizeScope(scope: unknown): DataScope {
   const system = textOf(scope.system);
   const deviceType = textOf(scope.deviceType);
   if (!system || !deviceType) throw refuse('每项范围必须带 system 与 deviceType');
-  const named = Array.isArray(scope.dataDomains) ? scope.dataDomains.map(textOf).filter(Boolean) : [];
+  const named = asList(scope.dataDomains).map(textOf).filter(Boolean);
   if (named.length === 0) throw refuse('每项范围至少要有 1 个数据域');
   const access = textOf(scope.access).toLowerCase() || 'read';
   if (access !== 'read' && access !== 'write') throw refuse('access 只能是 read | write');

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { admin, startMarket } from '#tests/market/market';
+import { admin, M, startMarket } from '#tests/market/market';
 import { said } from '#tests/market/people';
-import { publish } from '#tests/market/published';
+import { publish } from '#tests/market/versions';
 import { serve } from '#tests/support';
-
-const M = '/market/api/v1';
 
 test('whatever answers in place of the environment service, nobody is told that something was done', async (t) => {
   let reply = { status: 200, body: '' };

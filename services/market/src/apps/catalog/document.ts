@@ -1,4 +1,4 @@
-import { asRecord, cutUnits, isRecord } from '#common';
+import { asList, asRecord, cutUnits, isRecord, recordsIn } from '#common';
 import {
   type CatalogAppEntry,
   type CatalogCategory,
@@ -31,7 +31,7 @@ export function normalizeDoc(found: unknown = {}): MarketCatalog | null {
     version: 1,
     categories,
     tags,
-    featured: uniqueTexts(listOf(found.featured)).slice(0, MAX_FEATURED),
+    featured: uniqueTexts(asList(found.featured)).slice(0, MAX_FEATURED),
     announcement: announcementOf(asRecord(found.announcement)),
     apps: Object.fromEntries(entries.map(([appId, entry]) => [appId, entryOf(asRecord(entry), categories, tags)])),
     updatedAt: typeof found.updatedAt === 'string' ? found.updatedAt : null,
@@ -65,8 +65,7 @@ function tagsOf(found: unknown): CatalogTag[] {
 /** Records with a usable id, the first of each. */
 function recordsById(found: unknown, isValid: (id: unknown) => boolean): Record<string, unknown>[] {
   const seen = new Set<string>();
-  return listOf(found)
-    .filter(isRecord)
+  return recordsIn(found)
     .map((record) => ({ ...record, id: String(record.id ?? '').trim() }))
     .filter(({ id }) => isValid(id) && !seen.has(id) && seen.add(id));
 }
@@ -91,8 +90,4 @@ function entryOf(found: Record<string, unknown>, categories: CatalogCategory[], 
     entry.changelog = cutUnits(String(found.changelog), MAX_CHANGELOG);
   }
   return entry;
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

@@ -5,9 +5,8 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import { startGateway } from '#tests/gateway';
-import { M } from '#tests/market/data';
-import { startMarket } from '#tests/market/market';
-import { store } from '#tests/market/published';
+import { M, startMarket } from '#tests/market/market';
+import { store } from '#tests/market/versions';
 import { tempDir } from '#tests/support';
 import * as users from '../../users.ts';
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
 import { admin, startMarket } from '#tests/market/market';
-import { publish, store } from '#tests/market/published';
+import { publish, store } from '#tests/market/versions';
 import { readMeta, storedArtifactPath } from '../../store.ts';
 import * as users from '../../users.ts';
 

@@ -1,4 +1,4 @@
-import { textOf } from '#common';
+import { asList, textOf } from '#common';
 import type { GateCheck, VersionMeta } from '#contracts/market-apps';
 import { backendCheck } from './backend.ts';
 import { approvedCapabilities, type Catalogues, dataScopesOf } from './catalogues.ts';
@@ -38,7 +38,7 @@ function capabilityCheck(catalogues: Catalogues, { manifest = {} }: VersionMeta)
   const gate = { id: 'capability_scope', name: '能力是否超范围' };
   const approved = approvedCapabilities(catalogues);
   if (!approved) return { ...gate, ok: null, detail: '能力目录不可用（跳过，需人工确认）' };
-  const declared: unknown[] = Array.isArray(manifest.requestedCapabilities) ? manifest.requestedCapabilities : [];
+  const declared = asList(manifest.requestedCapabilities);
   const outside = declared.map(String).filter((id) => id !== '*' && !approved.has(id));
   if (outside.length > 0) return { ...gate, ok: false, detail: `未批准能力：${outside.join(', ')}` };
   return { ...gate, ok: true, detail: `声明 ${declared.length} 个，均在能力目录内` };

@@ -1,4 +1,4 @@
-import { isRecord } from '#common';
+import { asList, isRecord } from '#common';
 import type { DataScope } from '#contracts/dataauth';
 
 /** What an app's manifest asks for; lines and stations are carried along. */
@@ -27,10 +27,8 @@ export function covers(grant: DataScope, need: DataScope): boolean {
   const matches = (granted: string | undefined, wanted: string | undefined) =>
     !granted || granted === '*' || granted === wanted;
   if (!matches(grant.system, need.system) || !matches(grant.deviceType, need.deviceType)) return false;
-  const granted = listedIn(grant.dataDomains);
-  const wanted = listedIn(need.dataDomains);
+  const granted = asList(grant.dataDomains);
+  const wanted = asList(need.dataDomains);
   if (granted.includes('*')) return true;
   return wanted.includes('*') ? granted.length > 0 : wanted.every((domain) => granted.includes(domain));
 }
-
-const listedIn = (domains: unknown): unknown[] => (Array.isArray(domains) ? domains : []);

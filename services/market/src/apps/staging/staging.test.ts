@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
-import { M } from '#tests/market/data';
-import { admin } from '#tests/market/market';
+import { admin, M } from '#tests/market/market';
 import { startReviews } from '#tests/market/reviews';
 import { until } from '#tests/support';
 import { readAudit } from '../../audit.ts';

@@ -4,9 +4,9 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
 import { developerOf } from '#tests/market/data';
-import { admin } from '#tests/market/market';
+import { admin, M } from '#tests/market/market';
 import { said } from '#tests/market/people';
-import { inflating, M, packed, startSigningMarket } from '#tests/market/uploads';
+import { inflating, packed, startSigningMarket } from '#tests/market/uploads';
 import { newVersion } from '#tests/market/versions';
 import { putArtifact, readMeta } from '../../store.ts';
 
