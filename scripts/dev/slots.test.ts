@@ -56,6 +56,7 @@ test('what a killed start has begun is known and ends with the slot', async (t) 
   const { state, begin, dev } = await testSlots(t);
   const start = begin('start', '--only', 'relay,market');
   await start.line(/market 启动/);
+  process.kill(start.pid, 'SIGSTOP'); // else the market may be up before anybody asks
   assert.match((await dev('start', '--only', 'sim')).said, /slot 1 正由另一个 start 或 stop 处理/);
   process.kill(start.pid, 'SIGKILL');
   await start.exited;
