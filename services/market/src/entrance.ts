@@ -4,7 +4,7 @@ import { askedHost, type Envelope, type Exchange, type ServiceOptions } from '#s
 import type { Settings } from './settings.ts';
 
 /** How the market answers: `ok` with the data beside it, or the reason as `error` with the message and what helps on. */
-export function marketForm(corsOrigin: string): Envelope {
+export function serviceForm(corsOrigin: string): Envelope {
   return {
     success: (data) => ({ ok: true, ...asRecord(data) }),
     refusal: ({ reason, message, detail }) => ({ error: reason, message, ...asRecord(detail) }),

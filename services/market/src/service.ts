@@ -1,5 +1,5 @@
 import { createService, type Service } from '#server';
-import { entrance, marketForm, STATUSES } from './entrance.ts';
+import { entrance, STATUSES, serviceForm } from './entrance.ts';
 import { createParts, type Parts } from './parts.ts';
 import { allRoutes } from './routes/index.ts';
 import type { Settings } from './settings.ts';
@@ -10,7 +10,7 @@ export function createMarket(settings: Settings): Service & { parts: Parts } {
   const service = createService({
     ...entrance(settings),
     routes: allRoutes(parts),
-    envelope: marketForm(settings.corsOrigin),
+    envelope: serviceForm(settings.corsOrigin),
     statuses: STATUSES,
     server: { maxHeaderSize: MOST_HEADERS, requestTimeout: LONGEST_UPLOAD_MS },
   });

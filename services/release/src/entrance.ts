@@ -1,11 +1,11 @@
 import { Refusal } from '#common';
 import { SIGN_IN_STATUSES } from '#identity';
-import type { ServiceOptions } from '#server';
+import type { Envelope, ServiceOptions } from '#server';
 
 export const OWN_HEADERS = { 'x-content-type-options': 'nosniff', 'referrer-policy': 'no-referrer' };
 
 /** The HTTP status of each reason; 400 for those that are not named. */
-const STATUSES: Record<string, number> = {
+export const STATUSES: Record<string, number> = {
   ...SIGN_IN_STATUSES,
   already_exists: 409,
   archived: 410,
@@ -34,14 +34,19 @@ const STATUSES: Record<string, number> = {
 };
 
 /** How this service answers: with the plain record, or the reason, its words and all objections. */
-export const serviceForm: Omit<ServiceOptions, 'routes'> = {
-  envelope: {
-    success: (data) => data,
-    refusal: ({ reason, message, detail }) => ({ error: reason, message, ...(detail ? { details: detail } : {}) }),
-    headers: OWN_HEADERS,
-    indent: 2,
+export const serviceForm: Envelope = {
+  success: (data) => data,
+  refusal: ({ reason, message, detail }) => ({ error: reason, message, ...(detail ? { details: detail } : {}) }),
+  headers: OWN_HEADERS,
+  indent: 2,
+};
+
+/** What is decided before a feature has a say. */
+export const entrance: Partial<ServiceOptions> = {
+  before({ url }) {
+    decodeURIComponent(url.pathname); // an address that can't be read is a fault, not a missing page
+    return false;
   },
-  statuses: STATUSES,
   noRoute: ({ req, url }) => new Refusal('not_found', `未映射路径：${req.method} ${url.pathname}`),
   badBody: () => ({}), // a step without its words says itself what is missing
   isOwn: ({ detail }) => detail !== undefined,

@@ -1,6 +1,6 @@
 import type { KeyObject } from 'node:crypto';
 import { createService, type Service } from '#server';
-import { serviceForm } from './entrance.ts';
+import { entrance, STATUSES, serviceForm } from './entrance.ts';
 import { createParts } from './parts.ts';
 import { allRoutes } from './routes/index.ts';
 import type { Settings } from './settings.ts';
@@ -9,12 +9,10 @@ import type { Settings } from './settings.ts';
 export function createReleaseService(settings: Settings, trustKey: KeyObject | null): Service {
   const parts = createParts(settings, trustKey);
   return createService({
-    ...serviceForm,
+    ...entrance,
     routes: allRoutes(parts),
-    before: ({ url }) => {
-      decodeURIComponent(url.pathname); // an address that can't be read is a fault, not a missing page
-      return false;
-    },
+    envelope: serviceForm,
+    statuses: STATUSES,
     server: { maxHeaderSize: MOST_HEADERS, requestTimeout: LONGEST_UPLOAD_MS },
   });
 }

@@ -6,7 +6,7 @@ import { createService } from '#server';
 import { admin, cookieOf, startMarket } from '#tests/market/market';
 import { asking } from '#tests/service';
 import { setEnv, tempDir } from '#tests/support';
-import { entrance, marketForm, STATUSES } from '../entrance.ts';
+import { entrance, STATUSES, serviceForm } from '../entrance.ts';
 import { signEnvPass } from '../envpass.ts';
 import { createParts } from '../parts.ts';
 import { envAdminRoutes } from '../routes/environments/back-office.ts';
@@ -29,7 +29,7 @@ async function startBackOffice(t: TestContext, dataRoot: string) {
   const service = createService({
     ...entrance(settings),
     routes: envAdminRoutes(createParts(settings), folder),
-    envelope: marketForm(''),
+    envelope: serviceForm(''),
     statuses: STATUSES,
   });
   const { url, stop } = await service.listen({ port: 0 });

@@ -10,7 +10,7 @@ import { centerOverview } from '../center/overview.ts';
 import { reviewDetail } from '../center/review.ts';
 import { sessionView } from '../center/session.ts';
 import * as devs from '../devs.ts';
-import { marketForm, replyHeaders } from '../entrance.ts';
+import { replyHeaders, serviceForm } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
 import { devToken } from '../people/identities.ts';
 import { VERSION } from '../settings.ts';
@@ -105,7 +105,7 @@ export function centerRoutes(parts: Parts): RouteSpec[] {
     }),
   ];
   const headers = { ...replyHeaders(corsOrigin), 'cache-control': 'no-store' };
-  return routeGroup({ envelope: { ...marketForm(corsOrigin), headers } }, routes);
+  return routeGroup({ envelope: { ...serviceForm(corsOrigin), headers } }, routes);
 }
 
 /** A view says when it began to look. */

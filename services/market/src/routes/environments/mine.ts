@@ -1,7 +1,7 @@
 import { asRecord, Refusal } from '#common';
 import { answer, RelayedRefusal, type RouteContext, type RouteSpec, readJsonBody, requestedUrl, route } from '#server';
 import { audit } from '../../audit.ts';
-import { marketForm, replyHeaders } from '../../entrance.ts';
+import { replyHeaders, serviceForm } from '../../entrance.ts';
 import { isEnvAction } from '../../environments/scope/actions.ts';
 import type { EnvScopeIdentity } from '../../environments/scope/identity.ts';
 import type { Parts } from '../../parts.ts';
@@ -14,7 +14,7 @@ const SIGN_IN = '请先登录';
 export function myEnvironmentRoutes({ settings, envScope }: Parts): RouteSpec[] {
   const { dataRoot, corsOrigin } = settings;
   const headers = { ...replyHeaders(corsOrigin), 'cache-control': 'no-store' };
-  const envelope = { ...marketForm(corsOrigin), headers };
+  const envelope = { ...serviceForm(corsOrigin), headers };
   const common = {
     envelope,
     // the back office asks for all: whoever works there may be a developer too
