@@ -38,3 +38,15 @@ test('a job is handed out once and ends with its result, its time or its host', 
   t.mock.timers.tick(51);
   await lost;
 });
+
+test('a host arrives with its first report, and again after it was away', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  const jobs = createAgentJobs();
+  const arrived: string[] = [];
+  jobs.onArrival((hostId) => arrived.push(hostId));
+  for (const silence of [0, 44_999, 45_000]) {
+    t.mock.timers.tick(silence);
+    jobs.heartbeat('h1', '0.1.0');
+  }
+  assert.deepEqual(arrived, ['h1', 'h1']);
+});

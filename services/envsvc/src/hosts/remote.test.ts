@@ -53,10 +53,7 @@ test('another host joins, runs an app and is lost in the middle of a release', a
   const { status, body } = await unfinished;
   assert.deepEqual([status, body.message], [409, '发布失败于「部署」，未回滚']);
 
-  await until(
-    'the host counts as away',
-    async () => !(await service.ask('GET', '/env/hosts')).body.data.hosts[1].online,
-  );
+  service = await service.restart(); // as for a host that was silent for long, the next report is an arrival
   startAgent();
   await until(
     'the old version is back',
