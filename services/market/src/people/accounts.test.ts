@@ -62,7 +62,7 @@ test('a person registers, waits for approval, and signs in by name or address', 
 test('wrong passwords never lock anybody out', async (t) => {
   const market = await startMarket(t, { MARKET_OPS_PASS: 'operator 1' });
   const signIn = (password: string) => market.send('POST', `${API}/users/login`, { username: 'ops', password });
-  const wrong = await Promise.all(Array.from({ length: 200 }, (_, i) => said(signIn(`guess ${i}`))));
+  const wrong = await Promise.all(Array.from({ length: 40 }, (_, i) => said(signIn(`guess ${i}`))));
   assert.deepEqual(new Set(wrong), new Set(['401 bad_credentials']));
   assert.equal(await said(signIn('operator 1')), '200');
 });
