@@ -7,8 +7,8 @@ import { startGateway, type TestGateway } from '#tests/gateway';
 import { serve, until } from '#tests/support';
 import * as users from '../../services/market/src/users.ts';
 import { asked } from '../market/data.ts';
-import { admin, M } from '../market/market.ts';
-import { developer, said, type TestDeveloper } from '../market/people.ts';
+import { admin, M, said } from '../market/market.ts';
+import { developer, type TestDeveloper } from '../market/people.ts';
 import { startJourney } from './journey.ts';
 
 test('an app is built on data that was asked for, published, and reaches those who were granted it', async (t) => {

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
-import { admin, M } from '../market/market.ts';
-import { developer, said, signIn, slowApp } from '../market/people.ts';
+import { admin, M, said } from '../market/market.ts';
+import { developer, signIn, slowApp } from '../market/people.ts';
 import { manifest } from '../market/reviews.ts';
 import { startJourney, write } from './journey.ts';
 

@@ -43,3 +43,9 @@ export function cookieOf({ headers }: ServiceReply): Headers {
       .join('; '),
   };
 }
+
+/** The status of a reply, with the reason of a refusal or the address that it leads to. */
+export async function said(reply: ServiceReply | Promise<ServiceReply>): Promise<string> {
+  const { status, headers, body } = await reply;
+  return `${status} ${body.error ?? headers.get('location') ?? ''}`.trim();
+}

@@ -3,7 +3,6 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { ServiceRights } from '#contracts/market-people';
 import { startGateway, type TestGateway } from '../gateway.ts';
-import type { ServiceReply } from '../service.ts';
 import { tempDir, until } from '../support.ts';
 import { cookieOf, type TestMarket } from './market.ts';
 
@@ -41,11 +40,6 @@ export function signIn(gateway: TestGateway, token: string): void {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   fs.writeFileSync(file, JSON.stringify({ user: { email: 'dev@example.com' }, token, at: Date.now() }));
 }
-
-export const said = async (reply: Promise<ServiceReply>) => {
-  const { status, body } = await reply;
-  return `${status} ${body.error ?? ''}`.trim();
-};
 
 /**
  * An app that comes up only when it is told to: until then the environment service is busy with it. `code` goes into its

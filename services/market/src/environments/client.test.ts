@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { admin, M, startMarket } from '#tests/market/market';
-import { said } from '#tests/market/people';
+import { admin, M, said, startMarket } from '#tests/market/market';
 import { publish } from '#tests/market/versions';
 import { serve } from '#tests/support';
 

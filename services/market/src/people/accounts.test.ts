@@ -2,19 +2,13 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '#tests/market/market';
+import { admin, cookieOf, PASSWORD, said, startMarket } from '#tests/market/market';
 import type { TestService } from '#tests/service';
 import { readAudit } from '../audit.ts';
 import * as users from '../users.ts';
 import { signInCodes } from './sign-in/codes.ts';
 
 const API = '/market/api/v1';
-
-/** Status and reason of a refusal, or the status alone. */
-async function said(reply: ReturnType<TestMarket['send']>): Promise<string> {
-  const { status, body } = await reply;
-  return body.error ? `${status} ${body.error}` : String(status);
-}
 
 test('a person registers, waits for approval, and signs in by name or address', async (t) => {
   const market = await startMarket(t);

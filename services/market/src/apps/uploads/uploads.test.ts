@@ -4,8 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
 import { developerOf } from '#tests/market/data';
-import { admin, M } from '#tests/market/market';
-import { said } from '#tests/market/people';
+import { admin, M, said } from '#tests/market/market';
 import { inflating, packed, startSigningMarket } from '#tests/market/uploads';
 import { newVersion } from '#tests/market/versions';
 import { putArtifact, readMeta } from '../../store.ts';
@@ -155,19 +154,17 @@ test('a version can be replaced until somebody submits it, and new ones must be 
 test('of uploads that meet, one wins', async (t) => {
   const market = await startSigningMarket(t);
   const [li, wang] = [await developerOf(market, 'li@example.com'), await developerOf(market, 'wang@example.com')];
-  const said = ({ status, body }: { status: number; body: { error?: string } }) =>
-    `${status} ${body.error ?? ''}`.trim();
   const taken = await Promise.all([li, wang].map((dev) => market.put('pump-a/1.0.0', packed('pump-a', '1.0.0'), dev)));
-  assert.deepEqual(taken.map(said).sort(), ['201', '409 app_id_taken']);
+  assert.deepEqual((await Promise.all(taken.map(said))).sort(), ['201', '409 app_id_taken']);
   const [owner, other] = taken[0]!.status === 201 ? [li, wang] : [wang, li];
 
   const two = await Promise.all(['a1', 'a2'].map((id) => market.put(`${id}/1.0.0`, packed(id, '1.0.0'), other)));
-  assert.deepEqual(two.map(said).sort(), ['201', '403 quota_exceeded']);
+  assert.deepEqual((await Promise.all(two.map(said))).sort(), ['201', '403 quota_exceeded']);
   const { quota, used, apps } = two.find(({ status }) => status === 403)!.body;
   assert.deepEqual([quota, used, apps.length], [1, 1, 1]);
 
   const same = await Promise.all([1, 2].map(() => market.put('pump-a/1.0.1', packed('pump-a', '1.0.1'), owner)));
-  assert.deepEqual(same.map(said).sort(), ['201', '409 version_not_increasing']);
+  assert.deepEqual((await Promise.all(same.map(said))).sort(), ['201', '409 version_not_increasing']);
 });
 
 test('an app that was never published goes with all that names it', async (t) => {

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { admin } from '#tests/market/market';
-import { clientOf, developer, said, slowApp } from '#tests/market/people';
+import { admin, said } from '#tests/market/market';
+import { clientOf, developer, slowApp } from '#tests/market/people';
 import { startProduction } from '#tests/market/production';
 import { signEnvPass } from '../../envpass.ts';
 

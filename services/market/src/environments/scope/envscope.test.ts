@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
-import { admin } from '#tests/market/market';
-import { clientOf, developer, said, slowApp } from '#tests/market/people';
+import { admin, said } from '#tests/market/market';
+import { clientOf, developer, slowApp } from '#tests/market/people';
 import { startProduction } from '#tests/market/production';
 import { readAudit } from '../../audit.ts';
 import { setListing } from '../../listings.ts';

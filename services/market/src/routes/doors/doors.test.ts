@@ -5,15 +5,10 @@ import { readHeader } from '#common';
 import type { ServiceRights } from '#contracts/market-people';
 import { readBody } from '#server';
 import { startUpstream } from '#tests/doubles/upstream';
-import { admin, cookieOf, PASSWORD, startMarket, type TestMarket } from '#tests/market/market';
+import { admin, cookieOf, PASSWORD, said, startMarket } from '#tests/market/market';
 import { serve } from '#tests/support';
 import { signEnvPass } from '../../envpass.ts';
 import * as users from '../../users.ts';
-
-async function said(reply: ReturnType<TestMarket['send']>): Promise<string> {
-  const { status, headers, body } = await reply;
-  return `${status} ${body.error ?? headers.get('location') ?? ''}`.trim();
-}
 
 const BROWSER = { authorization: 'Basic abc', 'x-secret': '1' };
 
