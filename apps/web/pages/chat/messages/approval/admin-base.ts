@@ -39,7 +39,7 @@ function isBlocked(host: string): boolean {
   return Boolean(domain) && (host === domain || host.endsWith(`.${domain}`));
 }
 
-/** No workbench is set up: this machine keeps the held writes, and they are approved in a terminal. */
+/** Without a data service this machine keeps the held writes, and they are approved in a terminal. */
 export const approvedHere = () => here;
 
 export function currentAdminBase(): string {
@@ -51,7 +51,7 @@ export function ensureAdminBase(): Promise<string> {
   if (loaded) return Promise.resolve(adminBase);
   pending ??= serviceSettings().then((reply) => {
     adminBase = approvalAdminBase(reply.data ?? reply.body);
-    here = !adminBase && reply.data?.configured === false;
+    here = reply.data?.configured === false;
     loaded = true;
     pending = undefined;
     applyAdminBase(document);

@@ -20,7 +20,7 @@ export function approvalCardsHtml(cards: ApprovalCard[], base?: string): unknown
 }
 
 /** What is held, under which number, and where it is approved. */
-export function approvalCardHtml(card: ApprovalCard, base = currentAdminBase()): TemplateResult | typeof nothing {
+export function approvalCardHtml(card: ApprovalCard, base?: string): TemplateResult | typeof nothing {
   const { approvalId, title, target, message, agentName } = card;
   if (!approvalId) return nothing;
   return html`<section class="approval-card" data-approval-id=${approvalId} data-agent=${agentName || nothing}>
@@ -33,7 +33,7 @@ export function approvalCardHtml(card: ApprovalCard, base = currentAdminBase()):
       ${row('审批单号', numberHtml(approvalId))} ${message ? row('说明', message) : nothing}
       ${agentName ? row('来源', sourceHtml(card)) : nothing}
     </dl>
-    <footer>${!base && approvedHere() ? IN_TERMINAL : workbenchLink(base)}</footer>
+    <footer>${base === undefined && approvedHere() ? IN_TERMINAL : workbenchLink(base ?? currentAdminBase())}</footer>
   </section>`;
 }
 
