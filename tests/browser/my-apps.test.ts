@@ -47,7 +47,6 @@ test('an app goes from a template through its review to another client, and back
   await page.getByLabel('新应用目录名').fill('hall');
   await button(page, '＋ 站点总览').click();
   await says(page, '1 个应用');
-  await page.getByText('会话草稿（未纳管）').click();
   await button(page, '重命名').click();
   await page.getByPlaceholder('应用显示名').fill('东站厅');
   await button(page, '保存').click();

@@ -24,7 +24,7 @@ export function appCard(app: AppListItem): TemplateResult {
   const state = adopted ? stateOf(name) : 'draft';
   // The whole card shows the app; each control in it does its own work only.
   const open = ({ target }: Event) => (target as Element).closest('button, a') || void preview(name);
-  return html`<article class="card app-card" aria-label=${title} aria-current=${page.current?.name === name} @click=${open}>
+  return html`<article class="card app-card" data-app=${name} aria-label=${title} aria-current=${page.current?.name === name} @click=${open}>
     <h3 class="cut" title=${title}>${title}</h3>
     <p class="badges">${badges(app)}</p>
     <p class="about" title=${about}>${about}</p>

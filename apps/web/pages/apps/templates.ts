@@ -4,6 +4,7 @@ import { mount, twoDigits, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { appTemplates, createApp } from '../data/apps.ts';
 import { loadWith, loadWithUpdates } from './list.ts';
+import { showDraft } from './zones.ts';
 
 const templates = {
   all: undefined as AppTemplate[] | undefined,
@@ -60,7 +61,9 @@ async function createFromTemplate(key: string): Promise<void> {
     return tell((reply.status && reply.message) || usual, isTaken ? String(reply.body?.suggestion ?? '') : '', key);
   }
   nameField().value = '';
-  await loadWithUpdates(() => loadWith(reply.data?.name ?? name));
+  const made = reply.data?.name ?? name;
+  await loadWithUpdates(() => loadWith(made));
+  requestAnimationFrame(() => showDraft(made)); // drawn by now
 }
 
 function tell(fault: string, suggestion = '', tried = ''): void {

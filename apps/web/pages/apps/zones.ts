@@ -2,6 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { AppListItem } from '#contracts/apps';
 import { pageState } from '#kit';
+import { $, pointOut } from '../client/index.ts';
 import { appCard } from './card.ts';
 import { show } from './filters.ts';
 import { loadApps } from './list.ts';
@@ -25,7 +26,7 @@ export function zones(): TemplateResult {
         </header>
         ${cards(assets, NO_ASSETS, ({ adopted }) => adopted !== null)}
       </section>
-      <details>
+      <details id="drafts">
         <summary>
           <h2>会话草稿（未纳管）</h2>
           <span class="tag">${countOf(drafts)}</span>
@@ -36,6 +37,13 @@ export function zones(): TemplateResult {
     </div>
     ${previewPanel()}
   </div>`;
+}
+
+/** Leads the eyes to an app that has just been made: the drafts may be folded. */
+export function showDraft(name: string): void {
+  $<HTMLDetailsElement>('drafts').open = true;
+  const card = document.querySelector<HTMLElement>(`[data-app="${CSS.escape(name)}"]`);
+  if (card) pointOut(card);
 }
 
 const countOf = (apps: AppListItem[]) => (page.loaded ? `${apps.length} 个` : '—');

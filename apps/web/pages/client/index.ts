@@ -5,6 +5,7 @@ export { $ } from './dom.ts';
 export { leadTo } from './lead-to.ts';
 export { openOutside } from './open-outside.ts';
 export { redrawParts, showPart } from './parts.ts';
+export { pointOut } from './point-out.ts';
 export { quoted, t } from './prefs.ts';
 export { failed, say, showDamage } from './say.ts';
 export { splitter } from './splitter.ts';

@@ -1,10 +1,9 @@
 import type { ServiceProfileView, ServicesPublicView } from '#contracts/services';
 import { whileBusy } from '#kit';
-import { $, failed, say, showDamage } from '../../client/index.ts';
+import { $, failed, pointOut, say, showDamage } from '../../client/index.ts';
 import { changeProfiles, dataServiceHealth, type ProfileForm, serviceProfiles } from '../../data/services.ts';
 import { bindProfiles } from './profiles.ts';
 
-const POINTED_MS = 2500;
 const SECRETS = ['svcDataKey', 'svcEnvToken'];
 
 const field = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id);
@@ -23,7 +22,7 @@ export function startServices(): void {
     filledIn,
     names: () => view?.profiles.map(({ name }) => name) ?? [],
   });
-  if (location.hash === '#svc') pointOut($('svcCard'));
+  if (location.hash === '#svc') pointOut($('svcCard')); // another page has sent the user here
   void loadServices();
 }
 
@@ -126,11 +125,4 @@ async function test(): Promise<void> {
   }
   const message = reply.message || String(reply.body?.reason ?? '');
   say('svcMsg', failed('连接', { ...reply, message }), 'bad');
-}
-
-/** Another page has sent the user here for this card. */
-function pointOut(card: HTMLElement): void {
-  card.scrollIntoView({ block: 'center' });
-  card.classList.add('pointed-out');
-  setTimeout(() => card.classList.remove('pointed-out'), POINTED_MS);
 }
