@@ -5,7 +5,7 @@ import { tellShell } from '#kit';
  *
  *     html`<a href="env.html" @click=${leadTo('env')}>去我的算力</a>`
  */
-export function leadTo(view: 'chat' | 'apps' | 'env' | 'catalog'): (event: Event) => void {
+export function leadTo(view: 'chat' | 'apps' | 'env' | 'catalog' | 'settings'): (event: Event) => void {
   return (event) => {
     if (window.parent === window) return;
     event.preventDefault();

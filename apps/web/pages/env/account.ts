@@ -1,9 +1,9 @@
-import { withoutSlash } from '#common/text';
 import { signIn } from '../cards/sign-in.ts';
 import { openOutside } from '../client/index.ts';
 import { accountStatus } from '../data/accounts.ts';
 import { askMarketDirectly } from '../data/environments.ts';
 import { findGateway } from '../data/gateway.ts';
+import { marketRoot } from '../data/services.ts';
 import { load } from './load.ts';
 import { redraw, state } from './state.ts';
 
@@ -18,13 +18,12 @@ export async function findPlace(): Promise<void> {
   place.isBrowser = mode === 'web';
   // In a browser the market's pages lie on this page's own origin, whatever the server calls its way there.
   if (place.isBrowser) askMarketDirectly();
-  else place.marketRoot = marketRootOf(services?.center?.base || window.CENTER_FALLBACK_BASE || '');
+  else place.marketRoot = marketRoot(services?.center?.base);
+  state.marketMissing = services !== null && !place.isBrowser && !place.marketRoot;
   findGateway(() => base);
   redraw();
   if (!place.isBrowser) await readAccount();
 }
-
-const marketRootOf = (base: string) => withoutSlash(withoutSlash(base).replace(/\/market$/, ''));
 
 async function readAccount(): Promise<void> {
   const reply = await accountStatus({ timeoutMs: ACCOUNT_MS });

@@ -19,6 +19,7 @@ const FRIENDLY_ERRORS: Record<string, string> = {
   confirm_required: '删除环境需要二次确认',
   market_unreachable: '应用中心暂不可达，请稍后重试',
   market_bad_response: '应用中心返回异常，请稍后重试',
+  env_not_configured: '应用市场还没有接上环境服务，请联系市场管理员',
   env_unreachable: '环境服务暂不可达，请稍后重试',
   bad_env_type: '环境类型只能是 dev / test / staging / prod',
   forbidden: '当前账号没有这个环境的操作权限',

@@ -1,4 +1,5 @@
 import type { Reply } from '#kit';
+import { NO_MARKET } from '../cards/not-set-up.ts';
 import { appRelease, environmentsOverview, myEnvironments, myEnvRequests } from '../data/environments.ts';
 import { httpError } from './faults.ts';
 import { authNotice, redraw, setNotice, state } from './state.ts';
@@ -53,6 +54,9 @@ function takeEnvironments(reply: Awaited<ReturnType<typeof myEnvironments>>, sil
     const nothing = { vms: [], summary: undefined, canWrite: false, requests: [], reqNotice: '' };
     Object.assign(state, nothing, { listReady: true });
     authNotice();
+  } else if (state.marketMissing) {
+    setNotice(NO_MARKET, { settings: true });
+    return false;
   } else if (state.vms.length || state.overview) {
     if (!silent) setNotice(`刷新失败：${httpError(reply)}，显示上次数据`, FAILED);
   } else {

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { tabs } from '#kit';
+import { toSettings } from '../cards/not-set-up.ts';
 import { adminBase, goEnvLogin, openAdmin } from './account.ts';
 import { renderAttention } from './environments/attention.ts';
 import { renderCards } from './environments/cards.ts';
@@ -62,11 +63,12 @@ function foot(what: string): TemplateResult | typeof nothing {
 }
 
 function notice(): TemplateResult | typeof nothing {
-  const { text, bad, retry, login } = state.notice;
+  const { text, bad, retry, login, settings } = state.notice;
   if (!text) return nothing;
   return html`
     <div class="notice ${bad ? 'bad' : ''}" role="alert">
       <span class="grow">${text}</span>
+      ${settings ? toSettings() : nothing}
       ${retry ? html`<button type="button" class="small" @click=${() => load()}>重试</button>` : nothing}
       ${
         login

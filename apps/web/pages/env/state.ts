@@ -13,6 +13,8 @@ export interface Notice {
   retry?: boolean;
   /** Shows the way to the sign-in. */
   login?: boolean;
+  /** Shows the way to where the market is set up. */
+  settings?: boolean;
 }
 
 /** Everything that the page shows. A failed load leaves what was there before. */
@@ -32,6 +34,8 @@ export const state = {
   listReady: false,
   /** The same of the requests. */
   requestsReady: false,
+  /** The client has been told of no market, which knows the environments. */
+  marketMissing: false,
   notice: { text: '' } as Notice,
 
   view: 'envs' as EnvView,

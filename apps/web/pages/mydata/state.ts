@@ -15,6 +15,8 @@ export interface MyDataState {
   tab: MyDataTab;
   /** `known`: the gateway has said who is signed in, if anybody. */
   account: { known: boolean; loggedIn: boolean; name: string; email: string };
+  /** Which services nobody has set up, as far as the gateway has said. */
+  missing: { market: boolean; data: boolean };
   /** The one changed last first. */
   apps: AppListItem[];
   /** What the market says of each app's data, by the app's folder. */
@@ -37,6 +39,7 @@ export interface MyDataState {
 export const state: MyDataState = {
   tab: 'assets',
   account: { known: false, loggedIn: false, name: '', email: '' },
+  missing: { market: false, data: false },
   apps: [],
   appData: new Map(),
   localRequests: [],

@@ -1,4 +1,4 @@
-import { NO_MARKET } from '../cards/sign-in.ts';
+import { NO_MARKET } from '../cards/not-set-up.ts';
 import { $, t } from '../client/index.ts';
 
 interface FrameHooks {

@@ -1,6 +1,6 @@
 import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
-import { NO_MARKET } from '../cards/sign-in.ts';
+import { NO_MARKET } from '../cards/not-set-up.ts';
 import { $, openOutside, t } from '../client/index.ts';
 import { marketSignInUrl, signOut } from '../data/accounts.ts';
 import { serviceSettings } from '../data/services.ts';

@@ -52,9 +52,7 @@ function takePending(): string {
 
 /** The market's account page comes back to this view, which then starts afresh. */
 function startClientLogin(): void {
-  const market = marketRoot(publisher.session.marketBase);
-  if (window.parent !== window || market) signIn('apps', market);
-  else dialog({ title: '登录Tarnello 账号', content: () => '还没有设置应用市场的地址。可以在「设置」里填写。' });
+  signIn('apps', marketRoot(publisher.session.marketBase));
 }
 
 /** Says why the app can't be published now, and does what the user chooses to do about it. */

@@ -1,9 +1,9 @@
-import { withoutSlash } from '#common/text';
 import { failureText, latest, type Reply } from '#kit';
 import type { RunEnv } from '../../client/env.ts';
 import { accountStatus } from '../../data/accounts.ts';
 import { type CatalogViews, catalogView } from '../../data/catalog.ts';
 import { findGateway, gateway } from '../../data/gateway.ts';
+import { marketRoot } from '../../data/services.ts';
 import { figure, localTime, pointCount } from '../figures.ts';
 import { type CatalogPageState, change, state } from '../state.ts';
 import { startCatalogRetry, stopWaiting } from './key-wait.ts';
@@ -58,8 +58,10 @@ function headline(stats: CatalogViews['stats']): string {
   const { metrics = [], simulated, asOf } = stats;
   const value = (key: string) => metrics.find((metric) => metric.key === key)?.value ?? 0;
   const source = simulated ? '仿真数据' : '物联组件实时接入';
+  // Of stable points an engine that tells no quality has none.
+  const points = value('points') || stats.catalog?.points;
   const time = (asOf ?? '').replace('T', ' ').slice(0, 16);
-  return `${figure(value('systems'))} 个系统 · ${figure(value('devices'))} 台设备 · ${pointCount(value('points'), stats)} 个点位 · ${source} · 刷新于 ${time}`;
+  return `${figure(value('systems'))} 个系统 · ${figure(value('devices'))} 台设备 · ${pointCount(points, stats)} 个点位 · ${source} · 刷新于 ${time}`;
 }
 
 async function loadViews(scale: string, signal: AbortSignal): Promise<CatalogViews | LoadFault> {
@@ -104,9 +106,9 @@ async function explain(fault: LoadFault, isWeb: boolean, signal: AbortSignal): P
 function followRunMode({ mode, base, configured, services }: RunEnv): boolean {
   const isWeb = mode === 'web';
   findGateway(() => base);
-  // Without a market the workbench is still reached through the page's own server.
-  const center = (!isWeb && services?.center?.base) || location.origin;
-  const place = withoutSlash(withoutSlash(center).replace(/\/market$/, ''));
-  change({ inBrowser: isWeb, envConfigured: configured, adminUrl: `${place}/data/admin/` });
+  // Without a market the workbench is still reached through the page's own server, if there is a data service.
+  const market = isWeb ? '' : marketRoot(services?.center?.base);
+  const adminUrl = market || configured ? `${market || location.origin}/data/admin/` : '';
+  change({ inBrowser: isWeb, envConfigured: configured, adminUrl });
   return isWeb;
 }

@@ -1,5 +1,5 @@
 import { actionDialog, formDialog, toast } from '#kit';
-import { NO_MARKET } from '../../cards/sign-in.ts';
+import { NO_MARKET } from '../../cards/not-set-up.ts';
 import { openOutside } from '../../client/index.ts';
 import { accountStatus, marketSignInUrl } from '../../data/accounts.ts';
 import { catalogSystems } from '../../data/catalog.ts';

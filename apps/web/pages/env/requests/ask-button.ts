@@ -6,8 +6,12 @@ import { openCreate } from './drawer.ts';
 
 /** Begins a request for an environment. */
 export function askButton(): TemplateResult {
-  const readOnly = state.notice.login ? '请先登录' : '当前账号只读，不能申请算力';
-  const why = mayAsk() ? undefined : readOnly;
+  const why = mayAsk() ? undefined : whyNot();
   return html`<button type="button" class="primary" ?disabled=${why !== undefined} title=${ifDefined(why)}
     @click=${() => openCreate()}>+ 申请环境</button>`;
+}
+
+function whyNot(): string {
+  if (state.notice.login) return '请先登录';
+  return state.listReady ? '当前账号只读，不能申请算力' : '我的算力暂不可用';
 }

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { facts, pageState, statusTag } from '#kit';
+import { NO_MARKET, noDataService, toSettings } from '../../cards/not-set-up.ts';
 import { redrawParts } from '../../client/index.ts';
 import { toCatalog, toForm } from '../links.ts';
 import { MOST_APPS } from '../loading/refresh.ts';
@@ -91,14 +92,17 @@ function insteadOfAssets(): TemplateResult {
   }
   const signIn = html`<button type="button" class="primary" @click=${requestLogin}>去登录</button>`;
   if (known && !loggedIn) {
-    const more = '未登录时也可以先浏览可申请资产；登录后这里会列出你本人和应用已取得的数据范围。';
-    return html`${pageState({ state: 'empty', text: '登录后才能看到你的数据授权', more })}<p class="actions">${signIn}${toForm()}</p>`;
+    const { market } = state.missing;
+    const more = market ? NO_MARKET : '未登录时也可以先浏览可申请资产；登录后这里会列出你本人和应用已取得的数据范围。';
+    return html`${pageState({ state: 'empty', text: '登录后才能看到你的数据授权', more })}
+      <p class="actions">${market ? toSettings() : signIn}${toForm()}</p>`;
   }
   if (!known) {
     const more =
       '本机网关不可达，因此无法确认你有哪些数据授权（这不代表没有授权）。请确认客户端本机服务已启动后点「刷新」。';
     return html`${pageState({ state: 'failed', text: '暂时读不到授权状态', more })}<p class="actions">${signIn}${toForm()}</p>`;
   }
+  if (state.missing.data) return noDataService();
   if (isUnconfirmed()) {
     const more = '你本人或应用的数据授权还没有确认，这不代表没有授权。请稍后点「刷新」。';
     return pageState({ state: 'failed', text: '暂时读不到授权状态', more });

@@ -1,11 +1,13 @@
 import type { AppListItem } from '#contracts/apps';
 import { latest } from '#kit';
+import { NO_DATA_SERVICE } from '../../cards/not-set-up.ts';
 import { redrawParts } from '../../client/index.ts';
 import { accountStatus } from '../../data/accounts.ts';
 import { dataKeyStatus } from '../../data/app-keys.ts';
 import { loadApps } from '../../data/apps.ts';
 import { appDataUsage, catalogNodes } from '../../data/catalog.ts';
 import { myDataRequests } from '../../data/data-requests.ts';
+import { marketRoot, serviceSettings } from '../../data/services.ts';
 import { applyForm } from '../apply/form-state.ts';
 import type { AppData } from '../records.ts';
 import { dropSyncedLocalRequests } from '../requests/rows.ts';
@@ -30,7 +32,7 @@ export async function refreshAll(): Promise<void> {
   running = true;
   Object.assign(state, { loadingAssets: true, loadingRequests: true });
   redrawParts();
-  await loadAccount();
+  await Promise.all([loadAccount(), loadServices()]);
   await Promise.all([loadCatalog(), loadAppList(), loadUserRequests()]);
   settle();
   await loadAppDataKeys();
@@ -53,6 +55,11 @@ async function loadAccount(): Promise<void> {
   redrawParts();
 }
 
+async function loadServices(): Promise<void> {
+  const { ok, data } = await serviceSettings();
+  state.missing = { market: ok && !marketRoot(data.center.base), data: ok && !data.configured };
+}
+
 async function loadCatalog(): Promise<void> {
   const { status, ok, data } = await catalogNodes();
   state.catalog = ok ? (data.nodes ?? []) : undefined;
@@ -73,12 +80,15 @@ async function loadAppList(): Promise<void> {
 
 export async function loadUserRequests(): Promise<void> {
   const signal = newestRequests();
-  const { ok, status, data } = await myDataRequests(signal);
+  const { ok, status, message, data } = await myDataRequests(signal);
   if (signal.aborted) return;
   state.userRequests = (ok && data?.requests) || [];
   if (ok) state.userError = '';
+  else if (state.missing.data) state.userError = NO_DATA_SERVICE;
   else if (status === 401) state.userError = '登录后可以查看你本人的数据申请与授权。';
   else if (status === 0) state.userError = '本机网关不可达，暂时读不到你本人的数据申请。';
+  else if (status === 503 && message)
+    state.userError = `${message}。`; // there is no key to ask with
   else state.userError = `数据申请服务暂时不可用（HTTP ${status}）；这不代表没有授权。`;
 }
 

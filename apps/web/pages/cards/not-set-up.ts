@@ -1,0 +1,19 @@
+import { html } from 'lit';
+import { pageState } from '#kit';
+import { leadTo } from '../client/index.ts';
+
+/** Said wherever somebody needs the market and none is set up. */
+export const NO_MARKET = '还没有设置应用市场的地址。到「设置 → 工程与服务」填写「应用中心」。';
+
+/** The same of the data service. */
+export const NO_DATA_SERVICE = '还没有设置数据资产服务。到「设置 → 工程与服务」填写「数据资产服务」和「DataAPIKEY」。';
+
+/** Stands in place of what only the data service could tell. */
+export function noDataService() {
+  return html`${pageState({ state: 'empty', text: NO_DATA_SERVICE })}<p class="actions">${toSettings()}</p>`;
+}
+
+/** The way to where both are set up. */
+export function toSettings() {
+  return html`<a class="button" href="settings.html#svc" @click=${leadTo('settings')}>去设置</a>`;
+}
