@@ -1,15 +1,17 @@
 import { createPrivateKey } from 'node:crypto';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer } from 'node:http';
 import type { TestContext } from 'node:test';
-import { generateKeyPair, openZip, readJsonEntry, sha256Hex, signBytes } from '#artifact';
-import { asRecord, compareVersions, newId, Refusal, textOf } from '#common';
-import { isValidAppId, isValidVersion, type PackageManifest, validateManifest } from '#contracts/manifest';
+import { generateKeyPair, sha256Hex, signBytes } from '#artifact';
+import { asRecord, compareVersions, Refusal, textOf } from '#common';
+import { isValidAppId, isValidVersion, type PackageManifest } from '#contracts/manifest';
 import { answer, createService, type RouteContext, route } from '#server';
 import { serve } from '../support.ts';
 import type { DataServiceDouble } from './data-service.ts';
 import type { EnvironmentsDouble } from './environments.ts';
+import { type MarketAccount, marketAccounts } from './market-accounts.ts';
 import { marketEnvironments } from './market-environments.ts';
 import { createMarketKeys, type MarketKeys } from './market-keys.ts';
+import { checkedManifest } from './market-packages.ts';
 
 /**
  * Stands for the app market as far as developers, uploads, reviews and downloads go. It keeps the market's rules: who
@@ -34,13 +36,6 @@ export interface MarketDouble {
   endSessions(): void;
   /** Requests for data keys, and what approvers do with them. */
   keys: MarketKeys;
-}
-
-export interface MarketAccount {
-  email: string;
-  developer: boolean;
-  /** Its right to environments; none when not given. */
-  env?: 'viewer' | 'admin';
 }
 
 /** The services behind the market. Without them it says that they aren't set up. */
@@ -103,11 +98,11 @@ const byVersion = compareVersions('text');
 export async function startMarket(t: TestContext, services: MarketServices = {}): Promise<MarketDouble> {
   const keys = generateKeyPair();
   const key = createPrivateKey(keys.privatePem);
-  const sessions = new Map<string, string>();
+  const { accounts, accountOf, account, developer, endSessions, routes: signIns } = marketAccounts();
   const market: MarketDouble = {
     url: '',
     trustKey: keys.publicPem,
-    accounts: new Map(),
+    accounts,
     versions: [],
     requests: [],
     closed: false,
@@ -118,7 +113,7 @@ export async function startMarket(t: TestContext, services: MarketServices = {})
       found.status = decision === 'approve' ? 'published' : 'dev';
       found.reviews.push({ action: decision });
     },
-    endSessions: () => sessions.clear(),
+    endSessions,
     keys: undefined as unknown as MarketKeys, // needs to know who asks
   };
 
@@ -129,30 +124,8 @@ export async function startMarket(t: TestContext, services: MarketServices = {})
     if (found) return found;
     throw new Refusal('not_found', `${appId}@${version} 尚未上传`);
   }
-  const account = (req: IncomingMessage) => market.accounts.get(textOf(req.headers['x-davudov-token']));
-  const developer = ({ req }: RouteContext) => {
-    const email = sessions.get(/(?:^|; )qz_dev=([^;]+)/.exec(req.headers.cookie ?? '')?.[1] ?? '');
-    if (email) return email;
-    throw new Refusal('unauthorized', '未登录（开发者入口 /market/dev/）');
-  };
-  const identities = {
-    account: ({ req }: RouteContext) => {
-      const found = account(req);
-      if (found) return found;
-      throw new Refusal('unauthorized', '请先登录Tarnello 账号（或由管理员调用）');
-    },
-    developer,
-    ownerOf: (appId: string) => versionsOf(appId)[0]?.owner,
-  };
+  const identities = { account, developer, ownerOf: (appId: string) => versionsOf(appId)[0]?.owner };
   market.keys = createMarketKeys(identities, services.data);
-  const signIn = (email: string, created: boolean) => {
-    const token = newId('', 32);
-    sessions.set(token, email);
-    return answer({
-      headers: { 'set-cookie': `qz_dev=${token}; Path=/; HttpOnly; SameSite=Lax` },
-      data: { dev: { id: `dev_${email}`, email }, created, expiresAt: Date.now() + 7 * 86_400_000 },
-    });
-  };
   const row = ({ bytes, sha256, manifest, owner: _, signature: __, ...version }: MarketVersion) => ({
     ...version,
     statusLabel: LABELS[version.status],
@@ -191,7 +164,7 @@ export async function startMarket(t: TestContext, services: MarketServices = {})
   }
 
   function download({ req, params }: RouteContext): MarketVersion {
-    if (market.closed && !account(req)) throw new Refusal('user_login_required', '请先登录');
+    if (market.closed && !accountOf(req)) throw new Refusal('user_login_required', '请先登录');
     const found = find(params.appId!, params.version!);
     if (found.status !== 'published') throw new Refusal('not_published', '未发布版本不可下载');
     const native = (found.manifest.type ?? 'web') !== 'web';
@@ -217,21 +190,9 @@ export async function startMarket(t: TestContext, services: MarketServices = {})
       return false;
     },
     routes: [
+      ...signIns,
       ...market.keys.routes,
       ...marketEnvironments(identities, services.environments),
-      route('POST', '/market/api/v1/dev/sso', {}, ({ req }) => {
-        const asking = account(req);
-        if (!asking) throw new Refusal('user_login_required', '请先在客户端登录');
-        if (!asking.developer) throw new Refusal('dev_forbidden', '当前账号还没有「开发者」权限');
-        return signIn(asking.email, true);
-      }),
-      route('POST', '/market/api/v1/dev/login', {}, ({ body }) => {
-        if (body?.password !== 'right') throw new Refusal('bad_credentials', '邮箱或密码不对');
-        return signIn(textOf(body.email), false);
-      }),
-      route('POST', '/market/api/v1/dev/logout', { caller: developer }, ({ caller }) => {
-        for (const [token, email] of sessions) if (email === caller) sessions.delete(token);
-      }),
       route('GET', '/market/api/v1/dev/me', { caller: developer }, ({ caller }) => {
         const own = [...new Set(market.versions.filter(({ owner }) => owner === caller).map(({ appId }) => appId))];
         return { apps: own.map((appId) => ({ appId, versions: versionsOf(appId).map(row) })) };
@@ -280,23 +241,4 @@ export async function startMarket(t: TestContext, services: MarketServices = {})
   });
   market.url = await serve(t, createServer(service.handle));
   return market;
-}
-
-function checkedManifest(bytes: Buffer, appId: string, version: string): PackageManifest {
-  let manifest: PackageManifest;
-  let names: string[];
-  try {
-    const zip = openZip(bytes);
-    manifest = readJsonEntry(zip, 'manifest.json') as PackageManifest;
-    names = zip.names;
-  } catch (error) {
-    throw new Refusal('bad_artifact', String(error));
-  }
-  const faults = validateManifest(manifest, appId, version);
-  if (faults.length) throw new Refusal('bad_manifest', faults.join());
-  if (['harmony', 'android'].includes(manifest.type ?? '') && manifest.externalBuild !== true) {
-    throw new Refusal('external_build_required', '制品需在外部构建链产出');
-  }
-  if (!names.includes(manifest.entry ?? '')) throw new Refusal('artifact_missing_entry', '包里没有入口文件');
-  return manifest;
 }
