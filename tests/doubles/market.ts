@@ -8,10 +8,10 @@ import { answer, createService, type RouteContext, route } from '#server';
 import { serve } from '../support.ts';
 import type { DataServiceDouble } from './data-service.ts';
 import type { EnvironmentsDouble } from './environments.ts';
-import { type MarketAccount, marketAccounts } from './market-accounts.ts';
-import { marketEnvironments } from './market-environments.ts';
-import { createMarketKeys, type MarketKeys } from './market-keys.ts';
-import { checkedManifest } from './market-packages.ts';
+import { type MarketAccount, marketAccounts } from './market/accounts.ts';
+import { marketEnvironments } from './market/environments.ts';
+import { createMarketKeys, type MarketKeys } from './market/keys.ts';
+import { checkedManifest } from './market/packages.ts';
 
 /**
  * Stands for the app market as far as developers, uploads, reviews and downloads go. It keeps the market's rules: who

@@ -2,8 +2,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { TestContext } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serve } from '../support.ts';
-import { writeReply } from './model-reply.ts';
-import { blocksOf, faultOf, type ModelBlock, type ModelRequest } from './model-rules.ts';
+import { writeReply } from './model/reply.ts';
+import { blocksOf, faultOf, type ModelBlock, type ModelRequest } from './model/rules.ts';
 
 /**
  * A model endpoint that answers what the user's message tells it to. A message without a script is echoed.

@@ -2,7 +2,7 @@ import { asRecord, fetchJson, newId, Refusal, recordsIn, textOf } from '#common'
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { isValidAppId } from '#contracts/manifest';
 import { answer, type RouteContext, type RouteSpec, route } from '#server';
-import type { DataServiceDouble, IssuedKey } from './data-service.ts';
+import type { DataServiceDouble, IssuedKey } from '../data-service.ts';
 
 /** Who asks the market, and whose an app is. */
 export interface MarketIdentities {

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { type ModelRequest, signatureOf } from './model-rules.ts';
+import { type ModelRequest, signatureOf } from './rules.ts';
 
 /** Writes the events of a reply, with the pieces of one kind that follow each other in one block. */
 export function writeReply(res: ServerResponse, body: ModelRequest['body']) {

@@ -1,7 +1,7 @@
 import { asRecord, type FetchResult, newId, Refusal, recordsIn, textOf, transfer } from '#common';
 import { answer, type RouteContext, type RouteSpec, route } from '#server';
-import type { EnvironmentsDouble } from './environments.ts';
-import type { MarketIdentities } from './market-keys.ts';
+import type { EnvironmentsDouble } from '../environments.ts';
+import type { MarketIdentities } from './keys.ts';
 
 /** Whose environments somebody may see and change. */
 interface Scope {
