@@ -2,13 +2,11 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { admin, cookieOf, PASSWORD, said, startMarket } from '#tests/market/market';
+import { API, admin, cookieOf, PASSWORD, said, startMarket } from '#tests/market/market';
 import type { TestService } from '#tests/service';
 import { readAudit } from '../audit.ts';
 import * as users from '../users.ts';
 import { signInCodes } from './sign-in/codes.ts';
-
-const API = '/market/api/v1';
 
 test('a person registers, waits for approval, and signs in by name or address', async (t) => {
   const market = await startMarket(t);
@@ -16,6 +14,7 @@ test('a person registers, waits for approval, and signs in by name or address', 
   const good = { email: '  Li.Lei@Example.com ', phone: '13800000000', password: PASSWORD, name: '李雷' };
   const refusals: [object, string][] = [
     [{ email: 'li lei@example.com' }, '400 bad_email'],
+    [{ email: `${'a'.repeat(250)}@example.com` }, '400 bad_email'],
     [{ phone: '12800000000' }, '400 bad_phone'],
     [{ password: '1234567' }, '400 weak_password'],
     [{ confirm: 'another one' }, '400 password_mismatch'],

@@ -2,8 +2,14 @@ import { isRecord, Refusal, textOf } from '#common';
 import { SERVICE_KEYS, SERVICE_VALUES, type ServiceKey, type ServiceRights } from '#contracts/market-people';
 
 const MIN_PASSWORD = 8;
+/** No mail system carries a longer address; and anybody may send one, which is kept and takes long to look through. */
+const MAX_EMAIL = 254;
 
-export const isValidEmail = (value: unknown) => /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(textOf(value));
+export function isValidEmail(value: unknown): boolean {
+  const email = textOf(value);
+  return email.length <= MAX_EMAIL && /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(email);
+}
+
 export const isValidPhone = (value: unknown) => /^1[3-9]\d{9}$/.test(textOf(value));
 export const isValidPassword = (value: unknown) => passwordOf(value).length >= MIN_PASSWORD;
 
