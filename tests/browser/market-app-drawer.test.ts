@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { tempDir } from '#tests/support';
 import { asked, PUMPS } from '../market/data.ts';
-import { admin, M, PASSWORD, startMarket } from '../market/market.ts';
+import { API, admin, PASSWORD, startMarket } from '../market/market.ts';
 import { developer } from '../market/people.ts';
 import { startReviews } from '../market/reviews.ts';
 import { packed } from '../market/uploads.ts';
@@ -137,10 +137,10 @@ test('the drawer shows an app’s keys, grants, environments and journal, and wh
   const { market, environments, upload, keyId } = await startReviews(t, { MARKET_OPS_PASS: PASSWORD });
   await upload();
   await publish(market, { appId: 'pump-a-2', status: 'dev' });
-  await market.send('POST', `${M}/submissions`, { appId: 'pump-a-2', version: '1.0.0' }, admin);
+  await market.send('POST', `${API}/submissions`, { appId: 'pump-a-2', version: '1.0.0' }, admin);
   const { cookie } = await developer(market, 'li@example.com');
   const write = { dataScopes: [{ ...PUMPS, access: 'write' }], writePurpose: '启停三号泵，由值班长确认' };
-  await market.send('POST', `${M}/app-key-requests`, asked('pump-a', write), { cookie });
+  await market.send('POST', `${API}/app-key-requests`, asked('pump-a', write), { cookie });
   await environments.create({ name: '三号泵房', appId: 'pump-a', envType: 'staging' });
   const page = await openPage(t, `${market.url}/market/console/#/apps/pump-a`);
   const answer = Promise.withResolvers<void>();
@@ -157,7 +157,7 @@ test('the drawer shows an app’s keys, grants, environments and journal, and wh
   await page.getByRole('checkbox', { name: /^推荐位/ }).uncheck();
   await button(page, '保存运营设置').click();
   await says(page, '运营设置已保存（只影响门面展示）');
-  const { body } = await market.get(`${M}/admin/apps/pump-a`, admin);
+  const { body } = await market.get(`${API}/admin/apps/pump-a`, admin);
   assert.deepEqual([body.app.tags.length, body.app.changelog], [2, '修复溢出']);
 
   await tab(page, 'KEY');

@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { admin, PASSWORD, startMarket } from '../market/market.ts';
+import { API, admin, PASSWORD, startMarket } from '../market/market.ts';
 import { developer } from '../market/people.ts';
 import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
-const API = '/market/api/v1';
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
 const row = (page: Page, name: string | RegExp) => page.getByRole('row', { name });

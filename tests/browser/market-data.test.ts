@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { dataAdmin, startDataMarket } from '../market/data.ts';
-import { admin, M, PASSWORD } from '../market/market.ts';
+import { API, admin, PASSWORD } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -49,7 +49,7 @@ test('an administrator decides what people’s apps may read', async (t) => {
     await says(page, answer);
   }
   await row('大屏').getByText('已驳回').waitFor();
-  await market.send('POST', `${M}/data-requests/${ids[2]}/reject`, { reason: '重复' }, approver);
+  await market.send('POST', `${API}/data-requests/${ids[2]}/reject`, { reason: '重复' }, approver);
   await row('试一试').getByRole('button', { name: '通过' }).click();
   await button(page, '确认通过').click();
   await says(page, '已处理这张申请单（已驳回）');

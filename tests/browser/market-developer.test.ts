@@ -5,10 +5,9 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { buildZip } from '#artifact';
 import { codeRoot } from '#common';
-import { admin, PASSWORD, startMarket } from '../market/market.ts';
+import { API, admin, PASSWORD, startMarket } from '../market/market.ts';
 import { openPage } from './browser.ts';
 
-const API = '/market/api/v1';
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
 

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { codeRoot } from '#common';
 import { setEnv } from '#tests/support';
-import { admin, M, startMarket } from '../market/market.ts';
+import { API, admin, startMarket } from '../market/market.ts';
 import { publish, store } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 import { startClient } from './client.ts';
@@ -26,11 +26,11 @@ test('a visitor finds an app among hundreds, reads what it does and runs or down
     const manifest = { name: '泵站客户端', type: 'cs' };
     await store(market, { appId: 'desk', version, ...program, manifest, publishedAt: minute(0) }, Buffer.from(version));
   }
-  await market.send('POST', `${M}/admin/catalog/categories`, { id: 'ops', name: '设备运维', order: 1 }, admin);
+  await market.send('POST', `${API}/admin/catalog/categories`, { id: 'ops', name: '设备运维', order: 1 }, admin);
   const words = { categoryId: 'ops', changelog: '<i>首发</i>' };
-  await market.send('PUT', `${M}/admin/apps/pump/catalog`, words, admin);
-  await market.send('POST', `${M}/admin/catalog/featured`, { appIds: ['desk'] }, admin);
-  await market.send('POST', `${M}/admin/catalog/announcement`, { text: '<u>今晚</u>升级', enabled: true }, admin);
+  await market.send('PUT', `${API}/admin/apps/pump/catalog`, words, admin);
+  await market.send('POST', `${API}/admin/catalog/featured`, { appIds: ['desk'] }, admin);
+  await market.send('POST', `${API}/admin/catalog/announcement`, { text: '<u>今晚</u>升级', enabled: true }, admin);
 
   const page = await openPage(t, `${market.url}/market/`);
   const cards = page.getByRole('list', { name: '应用', exact: true }).getByRole('listitem');
@@ -85,10 +85,10 @@ test('the client shows the apps without a second bar around them, and says so wh
   assert.equal(new URL(app.url()).origin, market.url, 'never beside the client’s own credentials');
 
   const alone = await openPage(t, `${market.url}/market/?embed=1`);
-  await alone.route(`**${M}/apps`, (route) => route.fulfill({ status: 500, json: { message: '<b>磁盘</b>已满' } }));
+  await alone.route(`**${API}/apps`, (route) => route.fulfill({ status: 500, json: { message: '<b>磁盘</b>已满' } }));
   await alone.reload();
   await says(alone, '应用清单加载失败：<b>磁盘</b>已满');
-  await alone.unroute(`**${M}/apps`);
+  await alone.unroute(`**${API}/apps`);
   await alone.getByRole('button', { name: '重试' }).click();
   await says(alone, '三号泵房');
 });

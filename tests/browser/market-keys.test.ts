@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type DataMarket, dataAdmin, PUMPS, startDataMarket } from '../market/data.ts';
-import { admin, M, PASSWORD } from '../market/market.ts';
+import { API, admin, PASSWORD } from '../market/market.ts';
 import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
@@ -90,7 +90,7 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await says(page, '批准失败：只有待审批的申请单可以批准');
   await row(page, /pump-b .*已驳回/).waitFor();
   assert.deepEqual(await keysAtData('pump-b'), []);
-  await market.send('POST', `${M}/data-requests/${taken}/approve`, {}, approver);
+  await market.send('POST', `${API}/data-requests/${taken}/approve`, {}, approver);
   await button(row(page, /再看一次/), '驳回').click();
   await page.getByLabel(/^驳回原因/).fill('用途不明');
   await button(page.getByRole('dialog'), '驳回').click();
@@ -111,7 +111,7 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await button(row(page, /查看泵房水位/), '通过').click();
   await button(page.getByRole('dialog'), '确认通过').click();
   await says(page, '待审批 0 条（');
-  const { requests } = (await market.get(`${M}/app-key-requests`, admin)).body;
+  const { requests } = (await market.get(`${API}/app-key-requests`, admin)).body;
   const states = new Map(requests.map(({ id, status }: typeof first) => [id, status]));
   assert.deepEqual(
     [first, second, third].map(({ id }) => states.get(id)),

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { generateKeyPair } from '#artifact';
 import { setServices } from '../../services/market/src/users.ts';
 import { PUMPS } from '../market/data.ts';
-import { admin, M, PASSWORD } from '../market/market.ts';
+import { API, admin, PASSWORD } from '../market/market.ts';
 import { developer, signIn } from '../market/people.ts';
 import { startReviews } from '../market/reviews.ts';
 import { setEnv, tempDir } from '../support.ts';
@@ -67,8 +67,8 @@ test('an app goes from a template through its review to another client, and back
   await button(page, '申请数据授权').click();
   await button(page, '提交申请').click();
   await says(page, /^申请已提交：req_/);
-  const { body } = await market.get(`${M}/app-key-requests`, admin);
-  await market.send('POST', `${M}/app-key-requests/${body.requests[0].id}/approve`, {}, admin);
+  const { body } = await market.get(`${API}/app-key-requests`, admin);
+  await market.send('POST', `${API}/app-key-requests/${body.requests[0].id}/approve`, {}, admin);
   await button(page, '刷新状态').click();
   await says(page, '已批准，keyId 已出现。');
   await says(page, '已写入 app.json，重新打包发布后生效。');
@@ -92,7 +92,7 @@ test('an app goes from a template through its review to another client, and back
   await card.getByRole('button', { name: '送审中' }).waitFor();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const review = { appId: 'east-hall', version: '0.0.1', decision: 'approve', comment: '可以' };
-  const approved = await market.send('POST', `${M}/review`, review, admin);
+  const approved = await market.send('POST', `${API}/review`, review, admin);
   assert.equal(approved.status, 200, JSON.stringify(approved.body));
   await button(page, '刷新').click();
   await card.getByRole('button', { name: '已上架' }).waitFor();
@@ -134,7 +134,7 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await gateway.send('POST', '/apps/card/submit', { note: '第一个版本' });
   const comment = `请补充说明。${'细'.repeat(60)}`;
   const review = { appId: 'pump-card', version: '0.0.1', decision: 'reject', comment };
-  await market.send('POST', `${M}/review`, review, admin);
+  await market.send('POST', `${API}/review`, review, admin);
 
   const folder = path.join(gateway.workspace, 'apps/card');
   for (const file of ['', ...(fs.readdirSync(folder, { recursive: true }) as string[])]) {
@@ -192,7 +192,7 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await dialog.getByRole('button', { name: '删除' }).click();
   await says(page, '还没有已纳管的应用');
   assert.equal(await page.locator('.app-preview').count(), 0);
-  assert.deepEqual((await market.get(`${M}/versions?appId=pump-card`)).body.versions, []);
+  assert.deepEqual((await market.get(`${API}/versions?appId=pump-card`)).body.versions, []);
 
   await gateway.send('POST', '/apps/from-template', { template: 'station-overview', name: 'draft' });
   await button(page, '刷新').click();

@@ -6,7 +6,7 @@ import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
 import { toolIn } from '../../services/market/tools/tools.fixture.ts';
-import { admin, M } from '../market/market.ts';
+import { API, admin } from '../market/market.ts';
 import { manifest } from '../market/reviews.ts';
 import { startJourney, write } from './journey.ts';
 
@@ -14,7 +14,7 @@ test('an app comes from its folder to three stations and a desktop, and back aga
   const { market, environments, keyId, submit, review, stored, folder, client } = await startJourney(t);
   const tool = toolIn(folder);
   const change = async (place: string, body: object) => {
-    const reply = await market.send('POST', M + place, body, admin);
+    const reply = await market.send('POST', API + place, body, admin);
     assert.equal(reply.status, 200, JSON.stringify(reply.body));
     return reply.body;
   };

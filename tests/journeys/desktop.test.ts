@@ -7,7 +7,7 @@ import { startGateway, type TestGateway } from '#tests/gateway';
 import { serve, until } from '#tests/support';
 import * as users from '../../services/market/src/users.ts';
 import { asked } from '../market/data.ts';
-import { admin, M, said } from '../market/market.ts';
+import { API, admin, said } from '../market/market.ts';
 import { developer, type TestDeveloper } from '../market/people.ts';
 import { startJourney } from './journey.ts';
 
@@ -18,13 +18,13 @@ test('an app is built on data that was asked for, published, and reaches those w
   await data.restart({ DATA_BASE_KEY: issued.body.data.key });
   let crashes = 1;
   const front = await serve(t, async (req, res) => {
-    if (req.url === `${M}/submissions` && crashes-- > 0) await market.kill();
+    if (req.url === `${API}/submissions` && crashes-- > 0) await market.kill();
     if (await proxyRequest(req, res, new URL(req.url!, market.url))) res.writeHead(502).end();
   });
   const [li, wang] = [await developer(market, 'li@example.com'), await developer(market, 'wang@example.com')];
 
   async function signIn(gateway: TestGateway, { token }: TestDeveloper): Promise<void> {
-    const { body } = await market.send('POST', `${M}/sso/code`, {}, { 'x-davudov-token': token });
+    const { body } = await market.send('POST', `${API}/sso/code`, {}, { 'x-davudov-token': token });
     assert.match((await gateway.get(`/auth/market-callback?code=${body.code}`)).body, /登录成功/);
   }
   const startClient = () => startGateway(t, { ...client, MARKET_BASE: front, DATA_BASE: data.url });
@@ -37,7 +37,7 @@ test('an app is built on data that was asked for, published, and reaches those w
   const adopt = (version: string) => mine.send('POST', '/apps/pump/adopt', { appId: 'fan-a', version });
   const submit = () => mine.send('POST', '/apps/pump/submit', { note: '给值班室用' });
   const decide = async (place: string, body: object = {}) => {
-    const reply = await market.send('POST', M + place, body, admin);
+    const reply = await market.send('POST', API + place, body, admin);
     assert.equal(reply.status, 200, JSON.stringify(reply.body));
   };
   assert.equal((await adopt('0.0.1')).status, 200);
@@ -78,7 +78,7 @@ test('an app is built on data that was asked for, published, and reaches those w
   assert.equal(fs.readFileSync(path.join(copy, 'index.html'), 'utf8'), '<h1>0.0.2</h1>');
 
   await mine.send('POST', '/auth/logout');
-  const me = () => said(market.get(`${M}/users/me`, { 'x-davudov-token': li.token }));
+  const me = () => said(market.get(`${API}/users/me`, { 'x-davudov-token': li.token }));
   await until('the end of the session', async () => (await me()).startsWith('401'));
   assert.equal(await said(mine.get('/env/my-envs')), '401 login_required');
   await signIn(mine, wang);

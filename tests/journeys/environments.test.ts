@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { startGateway } from '#tests/gateway';
 import { until } from '#tests/support';
-import { admin, M, said } from '../market/market.ts';
+import { API, admin, said } from '../market/market.ts';
 import { developer, signIn, slowApp } from '../market/people.ts';
 import { manifest } from '../market/reviews.ts';
 import { startJourney, write } from './journey.ts';
@@ -46,7 +46,7 @@ test('a developer’s app reaches its environments from the client, and a broken
   await slow.begun();
   const wish = { name: '联调', appId: 'pump-a', reason: '试一下新版本' };
   const { request } = (await gateway.send('POST', '/env/my-env-requests', wish)).body;
-  const approval = market.send('POST', `${M}/env-requests/${request.id}/approve`, {}, admin);
+  const approval = market.send('POST', `${API}/env-requests/${request.id}/approve`, {}, admin);
   slow.go();
   const { envId } = (await approval).body.request;
   await approve('0.0.2');
@@ -67,12 +67,13 @@ test('a developer’s app reaches its environments from the client, and a broken
     const { id } = await environments.create({ name, appId: 'pump-a', envType: 'prod', confirmProd: true });
     await environments.ask('POST', `/env/vms/${id}/start`);
   }
-  const release = (version: string) => market.send('POST', `${M}/apps/pump-a/release`, { version, gray: true }, admin);
+  const release = (version: string) =>
+    market.send('POST', `${API}/apps/pump-a/release`, { version, gray: true }, admin);
   assert.equal((await release('0.0.2')).status, 200);
   const broken = await release('0.0.3');
   assert.deepEqual([broken.body.error, broken.body.failedVmId], ['plan_failed', (await vms())[0]!.id]);
   assert.deepEqual(await answers(), ['0.0.2', '0.0.2']);
-  assert.equal((await market.get(`${M}/apps/pump-a/release`)).body.version, '0.0.2');
+  assert.equal((await market.get(`${API}/apps/pump-a/release`)).body.version, '0.0.2');
 
   await environments.restart({ ENV_TOKEN: 'another' });
   assert.equal(await said(gateway.get('/env/my-envs')), '502 env_unreachable');

@@ -1,7 +1,7 @@
 import type { TestContext } from 'node:test';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { startService, type TestService } from '../service.ts';
-import { cookieOf, M, startMarket, type TestMarket } from './market.ts';
+import { API, cookieOf, startMarket, type TestMarket } from './market.ts';
 
 export const PUMPS = { system: 'BAS', deviceType: 'pump', dataDomains: ['runStatus', 'level'], access: 'read' };
 export const dataAdmin = { 'x-data-admin': 'data-token' };
@@ -40,16 +40,17 @@ export async function startDataMarket(t: TestContext, env: Record<string, string
     developer,
     approver,
     async file(appId, changed) {
-      const { body } = await market.send('POST', `${M}/app-key-requests`, asked(appId, changed), developer);
+      const { body } = await market.send('POST', `${API}/app-key-requests`, asked(appId, changed), developer);
       if (!body.request) throw new Error(JSON.stringify(body));
       return body.request;
     },
-    decide: (id, decision, body = {}) => market.send('POST', `${M}/app-key-requests/${id}/${decision}`, body, approver),
+    decide: (id, decision, body = {}) =>
+      market.send('POST', `${API}/app-key-requests/${id}/${decision}`, body, approver),
     keysAtData: async (appId) => (await data.get(`/data/v1/keys?appId=${appId}`, dataAdmin)).body.data.keys,
   };
 }
 
 export async function developerOf(market: TestMarket, email: string): Promise<Record<string, string>> {
   const { headers } = await market.person(email, { market: 'developer' });
-  return cookieOf(await market.send('POST', `${M}/dev/sso`, undefined, headers));
+  return cookieOf(await market.send('POST', `${API}/dev/sso`, undefined, headers));
 }

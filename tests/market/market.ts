@@ -5,7 +5,7 @@ import * as users from '../../services/market/src/users.ts';
 import { type ServiceReply, startService, type TestService } from '../service.ts';
 
 /** Where a market's interface begins. */
-export const M = '/market/api/v1';
+export const API = '/market/api/v1';
 export const admin = { 'x-market-token': 'market-token' };
 export const PASSWORD = 'pass word 1';
 

@@ -5,7 +5,7 @@ import { installDocker } from '../doubles/docker.ts';
 import { startEnvironments, type TestEnvironments, TOKEN } from '../environments.ts';
 import { startService, type TestService } from '../service.ts';
 import { PUMPS } from './data.ts';
-import { admin, M, startMarket, type TestMarket } from './market.ts';
+import { API, admin, startMarket, type TestMarket } from './market.ts';
 import { publish } from './versions.ts';
 
 /** What a manifest says that passes every gate, once its data is granted. */
@@ -43,7 +43,7 @@ export async function startReviews(t: TestContext, settings: Record<string, stri
     MARKET_ENV_TOKEN: TOKEN,
     ...settings,
   });
-  const { body } = await market.send('POST', `${M}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
+  const { body } = await market.send('POST', `${API}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
   const keyId: string = body.keyId;
   const signed = { trusted: true, signature: 'ed25519', signatureB64: 'c2ln' } as const;
   return {
@@ -52,9 +52,9 @@ export async function startReviews(t: TestContext, settings: Record<string, stri
     environments,
     keyId,
     upload: (meta, files) => publish(market, { status: 'dev', dataKeyId: keyId, manifest, ...signed, ...meta }, files),
-    submit: (version = '1.0.0') => market.send('POST', `${M}/submissions`, { appId: 'pump-a', version }, admin),
+    submit: (version = '1.0.0') => market.send('POST', `${API}/submissions`, { appId: 'pump-a', version }, admin),
     review: (decision, more = {}) =>
-      market.send('POST', `${M}/review`, { appId: 'pump-a', version: '1.0.0', decision, ...more }, admin),
+      market.send('POST', `${API}/review`, { appId: 'pump-a', version: '1.0.0', decision, ...more }, admin),
     stored: (version = '1.0.0') => readMeta(market.dataRoot, 'pump-a', version),
   };
 }

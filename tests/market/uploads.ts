@@ -6,7 +6,7 @@ import { deflateRawSync } from 'node:zlib';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import type { ServiceReply } from '../service.ts';
 import { tempDir } from '../support.ts';
-import { M, startMarket, type TestMarket } from './market.ts';
+import { API, startMarket, type TestMarket } from './market.ts';
 
 /** A package as developers pack it; `manifest` is what differs from a sound one. */
 export function packed(
@@ -56,6 +56,6 @@ export async function startSigningMarket(
     trust,
     key,
     sign: (bytes) => signBytes(createPrivateKey(current.privatePem), bytes),
-    put: (place, bytes, headers) => market.send('PUT', `${M}/artifacts/${place}`, bytes, headers),
+    put: (place, bytes, headers) => market.send('PUT', `${API}/artifacts/${place}`, bytes, headers),
   };
 }

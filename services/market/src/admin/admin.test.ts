@@ -2,13 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AdminCatalogView, AdminOverview } from '#contracts/market-admin';
 import type { VersionMeta } from '#contracts/market-apps';
-import { admin, cookieOf, PASSWORD, said, startMarket, type TestMarket } from '#tests/market/market';
+import { API, admin, cookieOf, PASSWORD, said, startMarket, type TestMarket } from '#tests/market/market';
 import { newVersion } from '#tests/market/versions';
 import { readAudit } from '../audit.ts';
 import { sso } from '../devs.ts';
 import { putArtifact } from '../store.ts';
-
-const API = '/market/api/v1';
 
 /** Puts versions into the market as uploads would leave them: `app@version status`. */
 async function stock({ dataRoot }: TestMarket, names: string[], more: Partial<VersionMeta> = {}): Promise<void> {

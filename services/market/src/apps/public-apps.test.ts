@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
-import { M, startMarket } from '#tests/market/market';
+import { API, startMarket } from '#tests/market/market';
 import { publish, store } from '#tests/market/versions';
 import { setListing } from '../listings.ts';
 import { metaPath, updateMeta } from '../store.ts';
@@ -27,7 +27,7 @@ test('everybody sees the apps, each with the version that is online', async (t) 
   await setListing(market.dataRoot, 'pump-a', { currentVersion: '1.0.0', state: 'listed' });
   await setListing(market.dataRoot, 'valve', { currentVersion: '1.0.0', state: 'suspended' });
 
-  const list = async (query = '') => (await market.get(`${M}/apps${query}`)).body;
+  const list = async (query = '') => (await market.get(`${API}/apps${query}`)).body;
   const all = await list();
   const { apps, generatedAt, ...more } = all;
   assert.deepEqual(Object.keys(more), ['environmentId', 'featuredAppIds', 'announcement', 'categories', 'tags']);
@@ -58,17 +58,17 @@ test('everybody sees the apps, each with the version that is online', async (t) 
     );
   }
 
-  const detail = (await market.get(`${M}/apps/pump-a`)).body;
+  const detail = (await market.get(`${API}/apps/pump-a`)).body;
   assert.deepEqual([detail.publishedVersion, detail.ok], ['1.1.0', undefined]);
   assert.deepEqual(detail.versions[0].manifest, { name: 'Pump "@"', description: '三号\n泵房' });
   assert.deepEqual({ ...detail.versions[0], manifest: undefined }, { ...pump.versions[0], manifest: undefined });
-  const unknown = await market.get(`${M}/apps/none`);
+  const unknown = await market.get(`${API}/apps/none`);
   assert.deepEqual([unknown.status, unknown.body.error], [404, 'app_not_found']);
 });
 
 test('what changes is seen at once, whoever changes it', async (t) => {
   const market = await startMarket(t);
-  const downloads = async () => (await market.get(`${M}/apps`)).body.apps[0]?.versions[0].downloads;
+  const downloads = async () => (await market.get(`${API}/apps`)).body.apps[0]?.versions[0].downloads;
   await publish(market);
   for (const count of [1, 2, 3]) {
     await updateMeta(market.dataRoot, 'pump-a', '1.0.0', { downloads: count });
@@ -76,7 +76,7 @@ test('what changes is seen at once, whoever changes it', async (t) => {
   }
   const file = metaPath(market.dataRoot, 'pump-a', '1.0.0');
   fs.writeFileSync(file, fs.readFileSync(file, 'utf8').replace('"downloads": 3', '"downloads": 4'));
-  assert.equal((await market.get(`${M}/apps/pump-a`)).body.versions[0].downloads, 4);
+  assert.equal((await market.get(`${API}/apps/pump-a`)).body.versions[0].downloads, 4);
   assert.equal(await downloads(), 4);
   fs.rmSync(file);
   assert.equal(await downloads(), undefined);

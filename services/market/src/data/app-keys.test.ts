@@ -3,20 +3,20 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { asked, dataAdmin, developerOf, PUMPS, startDataMarket } from '#tests/market/data';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { newVersion } from '#tests/market/versions';
 import { putArtifact } from '../store.ts';
 
 test('a developer gets a key for an app, changes it for another one and loses it', async (t) => {
   const { market, data, developer, approver, file, decide, keysAtData } = await startDataMarket(t);
-  const standing = async () => (await market.get(`${M}/dev/apps/constructor/data-key`, developer)).body;
+  const standing = async () => (await market.get(`${API}/dev/apps/constructor/data-key`, developer)).body;
   assert.deepEqual([(await standing()).status, (await standing()).request], ['none', null]);
 
   const request = await file('constructor');
   const again = { ...PUMPS, dataDomains: ['level', 'runStatus', 'level'], access: 'READ' };
   const second = await market.send(
     'POST',
-    `${M}/app-key-requests`,
+    `${API}/app-key-requests`,
     asked('constructor', { dataScopes: [again] }),
     developer,
   );
@@ -37,7 +37,7 @@ test('a developer gets a key for an app, changes it for another one and loses it
 
   // Whoever is signed in gets a token for the app, which lasts as long as its key.
   const token = (headers: Record<string, string>, body = {}) =>
-    market.send('POST', `${M}/apps/constructor/data-token`, body, headers);
+    market.send('POST', `${API}/apps/constructor/data-token`, body, headers);
   const issued = await token(approver, { ttlSec: 60 });
   assert.deepEqual([issued.status, issued.body.keyId, issued.body.expiresIn], [200, key!.keyId, 60]);
   const me = () => data.get('/data/v1/me', { authorization: `Bearer ${issued.body.token}` });
@@ -46,7 +46,7 @@ test('a developer gets a key for an app, changes it for another one and loses it
   const next = (await decide((await file('constructor', { days: '30' })).id, 'approve')).body;
   assert.notEqual(next.keyId, key!.keyId);
   assert.equal((await standing()).keyId, next.keyId);
-  const revoke = (keyId: string) => market.send('POST', `${M}/app-keys/${keyId}/revoke`, { reason: '换新' }, admin);
+  const revoke = (keyId: string) => market.send('POST', `${API}/app-keys/${keyId}/revoke`, { reason: '换新' }, admin);
   assert.equal((await revoke(key!.keyId)).status, 200);
   assert.equal((await me()).body.reason, 'key_revoked');
   assert.equal((await standing()).status, 'approved');
@@ -59,7 +59,7 @@ test('a developer gets a key for an app, changes it for another one and loses it
 test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {
   const { market, data, keysAtData } = await startDataMarket(t);
   const terms = { appId: 'pump-a', kind: 'SYSTEM', label: '总表', dataScopes: [PUMPS], ttlDays: 30 };
-  const issued = await market.send('POST', `${M}/app-keys`, terms, admin);
+  const issued = await market.send('POST', `${API}/app-keys`, terms, admin);
   const { keyId, plaintextKey, key } = issued.body;
   assert.deepEqual([issued.status, key.kind, key.status, key.vaulted], [201, 'system', 'active', true]);
   assert.equal(key.mask, `${plaintextKey.slice(0, 14)}…${plaintextKey.slice(-4)}`);
@@ -72,13 +72,13 @@ test('an administrator issues a key, sees it again and finds all that were issue
   assert.ok(!market.output.join('\n').includes(plaintextKey));
 
   const restarted = await market.restart();
-  const reveal = await restarted.get(`${M}/app-keys/${keyId}/reveal`, admin);
+  const reveal = await restarted.get(`${API}/app-keys/${keyId}/reveal`, admin);
   assert.deepEqual([reveal.body.key, reveal.headers.get('cache-control')], [plaintextKey, 'no-store']);
 
   const elsewhere = { appId: 'pump-b', dataScopes: [PUMPS] };
   const other = (await data.send('POST', '/data/v1/keys', elsewhere, dataAdmin)).body.data.keyId;
   const list = async (query = '') => {
-    const { body } = await restarted.get(`${M}/app-keys${query}`, admin);
+    const { body } = await restarted.get(`${API}/app-keys${query}`, admin);
     return body.keys.map((one: { keyId: string; vaulted: boolean }) => [one.keyId, one.vaulted]);
   };
   assert.deepEqual(await list(), [
@@ -86,26 +86,26 @@ test('an administrator issues a key, sees it again and finds all that were issue
     [keyId, true],
   ]);
   assert.deepEqual(await list('?kind=system'), [[keyId, true]]);
-  assert.equal((await restarted.send('POST', `${M}/app-keys/${other}/revoke`, {}, admin)).status, 200);
+  assert.equal((await restarted.send('POST', `${API}/app-keys/${other}/revoke`, {}, admin)).status, 200);
   assert.equal((await keysAtData('pump-b'))[0]!.status, 'revoked');
 
   await data.kill();
   assert.deepEqual(await list(), [[keyId, true]]);
-  const refused = await restarted.send('POST', `${M}/app-keys/${keyId}/revoke`, {}, admin);
+  const refused = await restarted.send('POST', `${API}/app-keys/${keyId}/revoke`, {}, admin);
   assert.deepEqual([refused.status, refused.body.error], [502, 'data_unreachable']);
-  assert.equal((await restarted.get(`${M}/app-keys/${keyId}/reveal`, admin)).status, 200);
+  assert.equal((await restarted.get(`${API}/app-keys/${keyId}/reveal`, admin)).status, 200);
 });
 
 test('each refusal says why', async (t) => {
   const { market, developer, approver, file, decide } = await startDataMarket(t);
   const stranger = await developerOf(market, 'other@example.com');
-  const { body: me } = await market.get(`${M}/dev/me`, developer);
+  const { body: me } = await market.get(`${API}/dev/me`, developer);
   const owned = newVersion({ appId: 'pump-a', ownerId: me.dev.id });
   await putArtifact(market.dataRoot, owned, Buffer.from('package'));
   const request = await file('pump-a');
   const write = { dataScopes: [{ ...PUMPS, dataDomains: ['control'] }] };
-  const keys = `${M}/app-keys`;
-  const requests = `${M}/app-key-requests`;
+  const keys = `${API}/app-keys`;
+  const requests = `${API}/app-key-requests`;
   const cases: [string, string, object | undefined, Record<string, string>, number, string][] = [
     ['POST', requests, asked('Pump'), {}, 400, 'bad_app_id'],
     ['POST', requests, asked('pump-a'), {}, 401, 'unauthorized'],
@@ -126,19 +126,19 @@ test('each refusal says why', async (t) => {
     ['POST', `${requests}/${request.id}/withdraw`, {}, stranger, 403, 'not_owner'],
     ['POST', `${requests}/constructor/approve`, {}, approver, 404, 'request_not_found'],
     ['POST', `${requests}/${request.id}/reject`, { reason: '否' }, approver, 400, 'reason_required'],
-    ['GET', `${M}/dev/apps/pump-a/data-key`, undefined, stranger, 403, 'not_owner'],
+    ['GET', `${API}/dev/apps/pump-a/data-key`, undefined, stranger, 403, 'not_owner'],
     ['GET', keys, undefined, developer, 403, 'admin_required'],
     ['POST', keys, { appId: 'pump-a', kind: 'dev' }, admin, 400, 'bad_kind'],
     ['POST', keys, { appId: 'pump-a' }, admin, 400, 'dataScopes_required'],
     ['GET', `${keys}/k_none/reveal`, undefined, admin, 404, 'key_not_found'],
     ['POST', `${keys}/k_none/revoke`, {}, admin, 404, 'key_not_found'],
-    ['POST', `${M}/apps/pump-a/data-token`, {}, {}, 401, 'unauthorized'],
-    ['POST', `${M}/apps/pump-a/data-token`, {}, admin, 404, 'app_key_not_found'],
-    ['POST', `${M}/apps/pump-a/data-token`, { keyId: 'k_none' }, admin, 403, 'key_not_found'],
-    ['GET', `${M}/data/base-key`, undefined, admin, 401, 'unauthorized'],
-    ['GET', `${M}/data/base-key`, undefined, approver, 502, 'data_key_failed'],
-    ['POST', `${M}/data-requests/none/reject`, { reason: '否' }, approver, 400, 'reason_required'],
-    ['POST', `${M}/data-requests/none/approve`, undefined, developer, 401, 'login_required'],
+    ['POST', `${API}/apps/pump-a/data-token`, {}, {}, 401, 'unauthorized'],
+    ['POST', `${API}/apps/pump-a/data-token`, {}, admin, 404, 'app_key_not_found'],
+    ['POST', `${API}/apps/pump-a/data-token`, { keyId: 'k_none' }, admin, 403, 'key_not_found'],
+    ['GET', `${API}/data/base-key`, undefined, admin, 401, 'unauthorized'],
+    ['GET', `${API}/data/base-key`, undefined, approver, 502, 'data_key_failed'],
+    ['POST', `${API}/data-requests/none/reject`, { reason: '否' }, approver, 400, 'reason_required'],
+    ['POST', `${API}/data-requests/none/approve`, undefined, developer, 401, 'login_required'],
   ];
   for (const [method, place, body, headers, status, error] of cases) {
     const reply = await market.send(method, place, body, headers);
@@ -146,7 +146,7 @@ test('each refusal says why', async (t) => {
     assert.ok(reply.body.message);
   }
   assert.equal((await decide(request.id, 'reject', { reason: '用途不明' })).body.request.reason, '用途不明');
-  const standing = await market.get(`${M}/dev/apps/pump-a/data-key`, developer);
+  const standing = await market.get(`${API}/dev/apps/pump-a/data-key`, developer);
   assert.deepEqual([standing.body.status, standing.body.request.reason], ['rejected', '用途不明']);
   const late = await market.send('POST', `${requests}/${request.id}/withdraw`, {}, developer);
   assert.deepEqual([late.status, late.body.error], [409, 'request_not_pending']);

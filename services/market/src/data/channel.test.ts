@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { dataAdmin, PUMPS, startDataMarket } from '#tests/market/data';
-import { admin, M, startMarket } from '#tests/market/market';
+import { API, admin, startMarket } from '#tests/market/market';
 import { startService } from '#tests/service';
 import { setEnv } from '#tests/support';
 import { createDataChannel } from './channel.ts';
@@ -58,16 +58,16 @@ test('the requests of users go to the data service and its answers come back as 
   const file = async () => (await data.send('POST', '/data/v1/requests', wish, headers)).body.data.id;
   const [first, second] = [await file(), await file()];
 
-  const listed = await market.get(`${M}/data-requests`, approver);
+  const listed = await market.get(`${API}/data-requests`, approver);
   assert.deepEqual(listed.body, (await data.get('/data/v1/requests', dataAdmin)).body);
   assert.equal(listed.body.data.count, 2);
   const decide = (id: string, decision: string, body?: object) =>
-    market.send('POST', `${M}/data-requests/${id}/${decision}`, body, approver);
+    market.send('POST', `${API}/data-requests/${id}/${decision}`, body, approver);
   assert.equal((await decide(first, 'approve')).status, 200);
   assert.equal((await decide(second, 'reject', { reason: '用途不明' })).status, 200);
   const unknown = await decide('none', 'approve');
   assert.deepEqual([unknown.status, unknown.body.reason], [404, 'request_not_found']);
-  const { requests } = (await market.get(`${M}/data-requests`, approver)).body.data;
+  const { requests } = (await market.get(`${API}/data-requests`, approver)).body.data;
   const decided = new Map(requests.map((one: { id: string }) => [one.id, one]));
   assert.partialDeepStrictEqual(decided.get(first), { status: 'approved', decidedBy: 'data' });
   assert.partialDeepStrictEqual(decided.get(second), { status: 'rejected', reason: '用途不明' });
@@ -76,7 +76,7 @@ test('the requests of users go to the data service and its answers come back as 
 test('whoever decides about data learns under which name', async (t) => {
   const market = await startMarket(t);
   const { headers } = await market.person('li@example.com', { data: 'viewer' });
-  const me = async (who: Record<string, string>) => (await market.get(`${M}/data-approval/me`, who)).body;
+  const me = async (who: Record<string, string>) => (await market.get(`${API}/data-approval/me`, who)).body;
   assert.deepEqual((await me(headers)).actor, { name: 'li', roleLabel: '数据查看', level: 'viewer', admin: false });
   assert.deepEqual((await me(admin)).actor, { name: '管理员', roleLabel: '管理员', level: 'admin', admin: true });
   assert.equal((await me({})).error, 'login_required');

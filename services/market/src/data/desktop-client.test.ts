@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { startGateway } from '#tests/gateway';
 import { asked, dataAdmin, startDataMarket } from '#tests/market/data';
-import { M } from '#tests/market/market';
+import { API } from '#tests/market/market';
 
 test('the desktop client gets its data key with the sign-in, and its apps keys of their own', async (t) => {
   const { market, data, decide } = await startDataMarket(t);
@@ -13,7 +13,7 @@ test('the desktop client gets its data key with the sign-in, and its apps keys o
   const gateway = await startGateway(t, { CENTER_BASE: market.url, DATA_BASE: data.url });
   const { headers } = await market.person('li@example.com', { market: 'developer' });
 
-  const { body } = await market.send('POST', `${M}/sso/code`, {}, headers);
+  const { body } = await market.send('POST', `${API}/sso/code`, {}, headers);
   const back = await gateway.get(`/auth/market-callback?code=${body.code}`);
   assert.match(back.body, /登录成功/);
   const status = (await gateway.get('/auth/status')).body.data;

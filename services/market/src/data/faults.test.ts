@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { asked, dataAdmin, PUMPS, startDataMarket } from '#tests/market/data';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { startService } from '#tests/service';
 import { serve, setEnv, tempDir } from '#tests/support';
 import * as requests from '../app-key-requests.ts';
@@ -24,7 +24,7 @@ function block(folder: string, name: string): void {
 test('a key that could not be kept is revoked', async (t) => {
   const { market, keysAtData } = await startDataMarket(t);
   block(market.dataRoot, 'appkeys.json');
-  const reply = await market.send('POST', `${M}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
+  const reply = await market.send('POST', `${API}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
   assert.deepEqual([reply.status, reply.body.error], [500, 'vault_save_failed']);
   assert.match(reply.body.message, /^签发成功但写入市场 KEY 库失败，已吊销该 KEY：/);
   assert.deepEqual(
@@ -93,7 +93,7 @@ test('with a damaged key of the vault nothing is issued and nothing is written',
   const secret = path.join(market.dataRoot, 'appkey-secret');
   fs.writeFileSync(secret, 'abc\n');
   const before = names(market.dataRoot);
-  const issued = await market.send('POST', `${M}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
+  const issued = await market.send('POST', `${API}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
   assert.deepEqual([issued.status, issued.body.error], [500, 'vault_save_failed']);
   assert.equal((await decide(request.id, 'approve')).status, 500);
   assert.deepEqual([names(market.dataRoot), fs.readFileSync(secret, 'utf8')], [before, 'abc\n']);
@@ -127,7 +127,7 @@ test('a vault opens with its own key alone, and a damaged one is kept', async (t
 test('without an answer of the data service nothing counts as approved', async (t) => {
   const { market, data, developer, approver, file, decide } = await startDataMarket(t);
   const standing = async () => {
-    const { status, key, grant, warnings } = (await market.get(`${M}/dev/apps/pump-a/data-key`, developer)).body;
+    const { status, key, grant, warnings } = (await market.get(`${API}/dev/apps/pump-a/data-key`, developer)).body;
     return [status, key.status, grant, ...warnings.map(({ code }: { code: string }) => code)];
   };
   const [first, second] = [await file('pump-a'), await file('pump-a', { dataScopes: [{ ...PUMPS, system: 'FAS' }] })];
@@ -136,19 +136,19 @@ test('without an answer of the data service nothing counts as approved', async (
   assert.deepEqual(await standing(), ['unknown', 'unknown', null, 'data_unreachable']);
   const refused = await decide(second.id, 'approve');
   assert.deepEqual([refused.status, refused.body.error], [502, 'data_unreachable']);
-  const waiting = await market.get(`${M}/app-key-requests?status=pending`, approver);
+  const waiting = await market.get(`${API}/app-key-requests?status=pending`, approver);
   assert.deepEqual(
     waiting.body.requests.map(({ id }: { id: string }) => id),
     [second.id],
   );
 
   const other = await market.restart({ DATA_BASE: await serve(t, (_, res) => res.writeHead(404).end()) });
-  const lost = await other.get(`${M}/dev/apps/pump-a/data-key`, developer);
+  const lost = await other.get(`${API}/dev/apps/pump-a/data-key`, developer);
   assert.equal(lost.body.warnings[0].code, 'key_not_found_in_data');
   const alone = await other.restart({ DATA_BASE: '' });
-  const unknown = await alone.get(`${M}/dev/apps/pump-a/data-key`, developer);
+  const unknown = await alone.get(`${API}/dev/apps/pump-a/data-key`, developer);
   assert.equal(unknown.body.warnings[0].code, 'data_not_configured');
-  assert.equal((await alone.get(`${M}/data/base-key`, approver)).body.error, 'data_not_configured');
+  assert.equal((await alone.get(`${API}/data/base-key`, approver)).body.error, 'data_not_configured');
 });
 
 test('what only looks like an answer of the data service revokes and decides nothing', async (t) => {
@@ -159,9 +159,9 @@ test('what only looks like an answer of the data service revokes and decides not
   const page = await serve(t, (_, res) => res.writeHead(status, { 'content-type': 'text/html' }).end('<h1>?</h1>'));
   const astray = await market.restart({ DATA_BASE: page });
   for (status of [200, 404]) {
-    const revoked = await astray.send('POST', `${M}/app-keys/${keyId}/revoke`, {}, admin);
+    const revoked = await astray.send('POST', `${API}/app-keys/${keyId}/revoke`, {}, admin);
     assert.equal(revoked.body.error, 'revoke_failed');
-    const decided = await astray.send('POST', `${M}/data-requests/1/approve`, {}, approver);
+    const decided = await astray.send('POST', `${API}/data-requests/1/approve`, {}, approver);
     assert.deepEqual([decided.status, decided.body.error], [502, 'data_unreachable']);
   }
   assert.equal(getKey(market.dataRoot, keyId)?.status, 'active');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { admin, M, said, startMarket } from '#tests/market/market';
+import { API, admin, said, startMarket } from '#tests/market/market';
 import { publish } from '#tests/market/versions';
 import { serve } from '#tests/support';
 
@@ -13,7 +13,7 @@ test('whatever answers in place of the environment service, nobody is told that 
   const market = await startMarket(t, { MARKET_ENV_BASE: url });
   await publish(market);
   const wish = { name: '联调', appId: 'pump-a', reason: '试一下新版本' };
-  const { request } = (await market.send('POST', `${M}/center/my-env-requests`, wish, admin)).body;
+  const { request } = (await market.send('POST', `${API}/center/my-env-requests`, wish, admin)).body;
   const unread = [
     { status: 200, body: '<h1>欢迎</h1>' },
     { status: 302, body: '' },
@@ -33,9 +33,9 @@ test('whatever answers in place of the environment service, nobody is told that 
     for (const [asked, outcome] of expected) {
       const [method, place] = asked.split(' ') as [string, string];
       const body = method === 'POST' ? { appId: 'pump-a', version: '1.0.0' } : undefined;
-      assert.equal(await said(market.send(method, M + place, body, admin)), outcome, `${asked} ${reply.body}`);
+      assert.equal(await said(market.send(method, API + place, body, admin)), outcome, `${asked} ${reply.body}`);
     }
   }
   reply = { status: 200, body: '{"data":{"vms":[null,{"id":"vm_1","appId":"pump-a","snapshots":[]}]}}' };
-  assert.equal((await market.get(`${M}/center/my-envs`, admin)).body.rows.length, 1);
+  assert.equal((await market.get(`${API}/center/my-envs`, admin)).body.rows.length, 1);
 });

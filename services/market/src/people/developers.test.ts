@@ -3,13 +3,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { hashPassword } from '#identity';
-import { admin, cookieOf, PASSWORD, startMarket } from '#tests/market/market';
+import { API, admin, cookieOf, PASSWORD, startMarket } from '#tests/market/market';
 import { newVersion } from '#tests/market/versions';
 import { readAudit } from '../audit.ts';
 import * as devs from '../devs.ts';
 import { putArtifact } from '../store.ts';
-
-const API = '/market/api/v1';
 
 test('whoever has the right publishes under a profile of its own', async (t) => {
   const market = await startMarket(t);

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { buildZip, generateKeyPair, signBytes } from '#artifact';
 import { startGateway } from '#tests/gateway';
-import { M, startMarket } from '#tests/market/market';
+import { API, startMarket } from '#tests/market/market';
 import { store } from '#tests/market/versions';
 import { tempDir } from '#tests/support';
 import * as users from '../../users.ts';
@@ -29,7 +29,7 @@ test('a desktop client upgrades an app from the market once its user was granted
   assert.equal((await upgrade()).reason, 'download_http_401');
 
   const { user, headers } = await market.person('li@example.com');
-  const { body } = await market.send('POST', `${M}/sso/code`, {}, headers);
+  const { body } = await market.send('POST', `${API}/sso/code`, {}, headers);
   await gateway.get(`/auth/market-callback?code=${body.code}`);
   assert.equal((await upgrade()).reason, 'download_http_403');
   await users.setGrants(market.dataRoot, user.id, { appIds: ['pump-a'] });

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { inflating, packed, startSigningMarket } from '#tests/market/uploads';
 import { newVersion } from '#tests/market/versions';
 import { serve, tempDir } from '#tests/support';
@@ -34,12 +34,12 @@ test('a new package is checked by the CI server, whose runner fetches it and rep
   await market.put('pump-a/1.0.0', bytes, { ...admin, 'x-market-force': '1' });
   assert.partialDeepStrictEqual(await state(), { state: 'trigger_failed', detail: '404 no such workflow' });
 
-  const fetched = await fetch(`${market.url}${M}/pipeline/artifacts/pump-a/1.0.0`, { headers: runner });
+  const fetched = await fetch(`${market.url}${API}/pipeline/artifacts/pump-a/1.0.0`, { headers: runner });
   assert.ok(Buffer.from(await fetched.arrayBuffer()).equals(bytes));
   assert.equal(fetched.headers.get('x-artifact-sha256'), sha256(bytes));
 
-  const report = (body: unknown) => market.send('POST', `${M}/pipeline/pump-a/1.0.0/result`, body, runner);
-  const pending = async () => (await market.get(`${M}/pipeline/pending`, admin)).body.count;
+  const report = (body: unknown) => market.send('POST', `${API}/pipeline/pump-a/1.0.0/result`, body, runner);
+  const pending = async () => (await market.get(`${API}/pipeline/pending`, admin)).body.count;
   const log = `${'a'.repeat(6000)}${'b'.repeat(4000)}`;
   const failed = (await report({ ok: 'true', log, scan: 'none', sha256: 'c'.repeat(70) })).body.pipeline;
   assert.deepEqual([failed.state, failed.logTail, failed.scan], ['failed', 'b'.repeat(4000), null]);
@@ -54,7 +54,7 @@ test('a new package is checked by the CI server, whose runner fetches it and rep
 test('nobody but the runner and administrators learns of checks', async (t) => {
   const market = await startSigningMarket(t, { env: { MARKET_PIPELINE_TOKEN: 'runner' } });
   const ask = async (method: string, place: string, headers: Record<string, string>) =>
-    (await market.send(method, `${M}/pipeline/${place}`, undefined, headers)).status;
+    (await market.send(method, `${API}/pipeline/${place}`, undefined, headers)).status;
   for (const [method, place] of [
     ['GET', 'artifacts/pump-a/1.0.0'],
     ['POST', 'scan/pump-a/1.0.0'],
@@ -64,7 +64,7 @@ test('nobody but the runner and administrators learns of checks', async (t) => {
   }
   assert.equal(await ask('GET', 'pending', runner), 401);
   const closed = await market.restart({ MARKET_PIPELINE_TOKEN: '' });
-  assert.equal((await closed.get(`${M}/pipeline/artifacts/pump-a/1.0.0`, { 'x-pipeline-token': '' })).status, 401);
+  assert.equal((await closed.get(`${API}/pipeline/artifacts/pump-a/1.0.0`, { 'x-pipeline-token': '' })).status, 401);
 });
 
 test('only a scan that ran to its end and can be read is a clean one', async (t) => {

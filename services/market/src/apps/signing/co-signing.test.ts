@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import { test } from 'node:test';
 import { loadPublicKeys, verifyAny } from '#artifact';
 import { developerOf } from '#tests/market/data';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { packed, startSigningMarket } from '#tests/market/uploads';
 import { readSettings } from '../../settings.ts';
 import { readMeta, sigPath } from '../../store.ts';
@@ -15,7 +15,7 @@ test('what comes unsigned is signed by the market, if it has a key that clients 
   const bytes = packed('pump-a', '1.0.0');
   const { signedBy, signatureB64, signatureFingerprint, trusted } = (await market.put('pump-a/1.0.0', bytes, admin))
     .body;
-  const { body: key, headers } = await market.get(`${M}/signing-key`);
+  const { body: key, headers } = await market.get(`${API}/signing-key`);
   assert.deepEqual([trusted, signedBy, signatureFingerprint], [true, 'market', key.fingerprint]);
   assert.deepEqual([key.alg, key.trustRoots, headers.get('cache-control')], ['ed25519', 2, 'no-cache']);
   assert.match(key.publicPem, /^-----BEGIN PUBLIC KEY/);
@@ -24,7 +24,7 @@ test('what comes unsigned is signed by the market, if it has a key that clients 
 
 test('a version that a developer uploaded is signed before it is published', async (t) => {
   const market = await startSigningMarket(t);
-  const closed = await market.get(`${M}/signing-key`);
+  const closed = await market.get(`${API}/signing-key`);
   assert.deepEqual([closed.status, closed.body.signing, closed.body.reason], [503, false, 'no_sign_key']);
   const bytes = packed('pump-a', '1.0.0');
   assert.equal((await market.put('pump-a/1.0.0', bytes, admin)).body.error, 'signature_invalid');

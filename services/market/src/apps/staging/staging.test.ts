@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { startReviews } from '#tests/market/reviews';
 import { until } from '#tests/support';
 import { readAudit } from '../../audit.ts';
 
-const ENV = `${M}/apps/pump-a/review-env`;
+const ENV = `${API}/apps/pump-a/review-env`;
 
 test('an app has one environment for its reviews, which goes with the decision however early that comes', async (t) => {
   const { market, environments, upload, submit, review, stored } = await startReviews(t);

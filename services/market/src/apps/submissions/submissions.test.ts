@@ -4,13 +4,13 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { generateKeyPair, loadPublicKeys, verifyAny } from '#artifact';
 import { developerOf } from '#tests/market/data';
-import { admin, M } from '#tests/market/market';
+import { API, admin } from '#tests/market/market';
 import { manifest, startReviews } from '#tests/market/reviews';
 import { tempDir, until } from '#tests/support';
 import { readAudit } from '../../audit.ts';
 import { setListing } from '../../listings.ts';
 
-const ENV = `${M}/apps/pump-a/review-env`;
+const ENV = `${API}/apps/pump-a/review-env`;
 
 test('a version is submitted, tried out where it really runs, published once and taken offline', async (t) => {
   const { market, environments, upload, submit, review, stored } = await startReviews(t);
@@ -40,18 +40,18 @@ test('a version is submitted, tried out where it really runs, published once and
   if (status === 'dev') for (const step of [submit, () => review('approve')]) assert.equal((await step()).status, 200);
   const published = (await stored())!;
   assert.equal(published.status, 'published');
-  const offline = (version: string) => market.send('POST', `${M}/offline`, { appId: 'pump-a', version }, admin);
+  const offline = (version: string) => market.send('POST', `${API}/offline`, { appId: 'pump-a', version }, admin);
   await setListing(market.dataRoot, 'pump-a', { currentVersion: '1.0.0', state: 'listed' });
   assert.equal((await offline('1.0.0')).body.error, 'release_pinned');
   await setListing(market.dataRoot, 'pump-a', { currentVersion: '0.9.0' });
   assert.equal((await offline('1.0.0')).body.status, 'offline');
   assert.equal((await offline('1.0.0')).body.message, 'offline → offline 不合法（只有 published 可下架）');
-  const { body } = await market.get(`${M}/reviews?version=1.0.0`);
+  const { body } = await market.get(`${API}/reviews?version=1.0.0`);
   assert.deepEqual(
     [body.count, body.reviews[0].action, body.reviews[0].status],
     [body.reviews.length, 'offline', 'offline'],
   );
-  const listed = await market.get(`${M}/versions?appId=pump-a&status=offline`);
+  const listed = await market.get(`${API}/versions?appId=pump-a&status=offline`);
   assert.deepEqual([listed.body.count, listed.body.versions[0].version], [1, '1.0.0']);
 });
 
@@ -98,11 +98,11 @@ test('an app’s data key counts at each step, and each person does what is thei
   const { market, upload, submit, review, keyId, stored } = await startReviews(t, { MARKET_ENV_BASE: '' });
   const developer = await developerOf(market, 'dev@example.com');
   const other = await developerOf(market, 'other@example.com');
-  const { body: me } = await market.get(`${M}/dev/me`, developer);
+  const { body: me } = await market.get(`${API}/dev/me`, developer);
   await upload({ ownerId: me.dev.id });
   const place = { appId: 'pump-a', version: '1.0.0' };
   const said = async (path: string, body: object, who = {}) => {
-    const reply = await market.send('POST', M + path, body, who);
+    const reply = await market.send('POST', API + path, body, who);
     return `${reply.status} ${reply.body.error ?? 'ok'}`;
   };
   assert.equal(await said('/submissions', place, other), '403 not_owner');
@@ -114,7 +114,7 @@ test('an app’s data key counts at each step, and each person does what is thei
   assert.equal(await said('/review', decision, developer), '403 review_required');
   assert.equal(await said('/offline', place, developer), '401 unauthorized');
 
-  assert.equal((await market.send('POST', `${M}/app-keys/${keyId}/revoke`, {}, admin)).status, 200);
+  assert.equal((await market.send('POST', `${API}/app-keys/${keyId}/revoke`, {}, admin)).status, 200);
   const refused = await review('approve');
   const failed = refused.body.failed.map(({ id }: { id: string }) => id);
   assert.deepEqual([refused.status, failed.includes('data_key')], [422, true]);

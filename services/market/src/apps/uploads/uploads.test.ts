@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
 import { developerOf } from '#tests/market/data';
-import { admin, M, said } from '#tests/market/market';
+import { API, admin, said } from '#tests/market/market';
 import { inflating, packed, startSigningMarket } from '#tests/market/uploads';
 import { newVersion } from '#tests/market/versions';
 import { putArtifact, readMeta } from '../../store.ts';
@@ -88,7 +88,7 @@ test('each refusal says why, and leaves nothing behind', async (t) => {
   }
   assert.deepEqual(fs.readdirSync(path.join(market.dataRoot, 'artifacts')), []);
   assert.deepEqual(fs.readdirSync(path.join(market.dataRoot, 'incoming')), []);
-  assert.equal((await market.get(`${M}/apps/pump-a`)).status, 404);
+  assert.equal((await market.get(`${API}/apps/pump-a`)).status, 404);
 });
 
 test('installers, sites and pages are stored as they come', async (t) => {
@@ -130,7 +130,7 @@ test('a version can be replaced until somebody submits it, and new ones must be 
   assert.equal(await put('1.0.1', true), 201);
   assert.equal(await put('1.0.0', true), 201);
   assert.equal(
-    (await market.send('POST', `${M}/submissions`, { appId: 'pump-a', version: '1.0.1' }, admin)).status,
+    (await market.send('POST', `${API}/submissions`, { appId: 'pump-a', version: '1.0.1' }, admin)).status,
     200,
   );
   assert.equal(await put('1.0.1', true), 'version_locked 已送审');
@@ -143,10 +143,10 @@ test('a version can be replaced until somebody submits it, and new ones must be 
   ] as const) {
     await state({ version: '2.0.0', ...meta });
     assert.equal(await put('2.0.0', true), `version_locked ${word}`);
-    const removal = await market.send('DELETE', `${M}/artifacts/pump-a/2.0.0`, undefined, admin);
+    const removal = await market.send('DELETE', `${API}/artifacts/pump-a/2.0.0`, undefined, admin);
     assert.deepEqual([removal.status, removal.body.error], [409, 'version_locked']);
   }
-  const remove = () => market.send('DELETE', `${M}/artifacts/pump-a/1.0.0`, undefined, admin);
+  const remove = () => market.send('DELETE', `${API}/artifacts/pump-a/1.0.0`, undefined, admin);
   assert.deepEqual((await remove()).body, { ok: true, appId: 'pump-a', version: '1.0.0', action: 'unlisted' });
   assert.equal((await remove()).status, 404);
 });
@@ -170,17 +170,17 @@ test('of uploads that meet, one wins', async (t) => {
 test('an app that was never published goes with all that names it', async (t) => {
   const market = await startSigningMarket(t);
   const [owner, other] = [await developerOf(market, 'li@example.com'), await developerOf(market, 'wang@example.com')];
-  const remove = async (headers = {}) => market.send('DELETE', `${M}/dev/apps/pump-a`, undefined, headers);
+  const remove = async (headers = {}) => market.send('DELETE', `${API}/dev/apps/pump-a`, undefined, headers);
   const refused = async (headers: object, error: string) => assert.equal((await remove(headers)).body.error, error);
   await refused({}, 'unauthorized');
   await refused(owner, 'not_found');
   await market.put('pump-a/1.0.0', packed('pump-a', '1.0.0'), owner);
   await refused(other, 'not_owner');
-  await market.send('POST', `${M}/apps/pump-a/trial`, { version: '1.0.0' }, owner);
+  await market.send('POST', `${API}/apps/pump-a/trial`, { version: '1.0.0' }, owner);
   const { status, body } = await remove(owner);
   const expected = { ok: true, appId: 'pump-a', action: 'deleted', versions: ['1.0.0(dev)'], catalogCleared: false };
   assert.deepEqual([status, body], [200, { ...expected, listingCleared: true }]);
-  const { rows } = (await market.get(`${M}/admin/audit?action=app.delete_unpublished`, admin)).body;
+  const { rows } = (await market.get(`${API}/admin/audit?action=app.delete_unpublished`, admin)).body;
   assert.deepEqual([rows.length, rows[0].target, rows[0].detail.listingCleared], [1, 'app:pump-a', true]);
 
   const offline = newVersion({ status: 'offline', version: '0.9.0' });
