@@ -32,6 +32,10 @@ test('without market and data service the pages say so, and lead to where they a
   await page.goto(address('catalog.html'));
   await page.getByText(/台设备 · [1-9]\d* 个点位/).waitFor();
   assert.equal(await page.getByRole('link', { name: '数据资产后台' }).count(), 0);
+
+  await page.goto(address('chat.html?new=1'));
+  await page.getByRole('tab', { name: '数据' }).click();
+  await page.locator('#dsCatalog').getByText('台设备').waitFor();
 });
 
 test('with a market alone, data and environments are missing, and writes are approved on this machine', async (t) => {

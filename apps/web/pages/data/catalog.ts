@@ -20,12 +20,20 @@ const ANSWER_MS = 20_000;
 
 /** The systems whose data the station has, the connected ones first. */
 export function catalogSystems(): Promise<Reply<CatalogSystems>> {
-  return request('/catalog/v1/systems');
+  return askNearby('/catalog/v1/systems');
 }
 
 /** In how many stations each system is connected. */
 export function catalogCoverage(): Promise<Reply<CatalogCoverage>> {
-  return request('/catalog/v1/coverage');
+  return askNearby('/catalog/v1/coverage');
+}
+
+/** A page's server that knows of no data service answers 400. What the engine has, the gateway knows then. */
+async function askNearby<T extends CatalogHead>(address: string): Promise<Reply<T>> {
+  const reply = await request<T>(address);
+  if (reply.status !== 400) return reply;
+  const own = await ask<T>(address);
+  return own.data?.available === false ? reply : own;
 }
 
 export interface CatalogViews {
