@@ -1,7 +1,7 @@
 import { Refusal } from '#common';
 import type { PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
-import { appOwnerInfo, ownerIndex } from './apps/owners.ts';
+import { keeperIndex } from './apps/owners.ts';
 import type { Deployment } from './apps/release/deployment.ts';
 import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
 import type { EnvironmentClient } from './environments/client.ts';
@@ -40,7 +40,7 @@ export function createEnvScope(dataRoot: string, collaborators: Collaborators): 
 
   async function visible(who: EnvScopeIdentity, envId: string) {
     const vm = (await allEnvironments(environments, '环境服务不可达')).find(({ id }) => id === envId);
-    const row = vm && viewOf(vm, (await appOwnerInfo(dataRoot, vm.appId ?? '')) ?? undefined);
+    const row = vm && viewOf(vm, (await keeperIndex(dataRoot)).get(vm.appId ?? ''));
     if (!row || !isVisible(row, who)) throw new Refusal('env_not_found', '环境不存在');
     return { vm, row };
   }
@@ -53,7 +53,7 @@ export function createEnvScope(dataRoot: string, collaborators: Collaborators): 
     async list(who) {
       await backfill.runByTheWay();
       const vms = await allEnvironments(environments, '环境服务不可达，暂不能读取环境');
-      const apps = await ownerIndex(dataRoot);
+      const apps = await keeperIndex(dataRoot);
       const rows = vms.map((vm) => viewOf(vm, apps.get(vm.appId ?? ''))).filter((row) => isVisible(row, who));
       const { role, scope, canWrite, prodAllowed, actor } = who;
       return {

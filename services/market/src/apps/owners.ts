@@ -37,12 +37,17 @@ export interface AppOwnership {
   ownerEmail: string | null;
 }
 
-/** By app id. */
-export async function ownerIndex(dataRoot: string): Promise<Map<string, AppOwnership>> {
+/**
+ * Whose the environments of each app are, by app id. Whoever uploads to an administrator's app becomes its owner, also
+ * with a version that nobody has reviewed; where a published app runs is theirs only once they have published one.
+ */
+export async function keeperIndex(dataRoot: string): Promise<Map<string, AppOwnership>> {
   const developers = await devIndex(dataRoot);
   const apps = await listApps(dataRoot);
-  const owners = await Promise.all(apps.map((app) => ownershipOf(dataRoot, app, developers)));
-  return new Map(owners.map((owner) => [owner.appId, owner]));
+  const keepers = await Promise.all(
+    apps.map((app) => ownershipOf(dataRoot, app, developers, app.publishedVersion ?? undefined)),
+  );
+  return new Map(keepers.map((keeper) => [keeper.appId, keeper]));
 }
 
 /** Null when there is no such app. */
@@ -53,11 +58,11 @@ export async function appOwnerInfo(dataRoot: string, appId: string): Promise<App
 
 async function ownershipOf(
   dataRoot: string,
-  app: AppSummary,
+  { appId, name: appName, latestVersion }: AppSummary,
   developers: Map<string, PublicDev>,
+  version = latestVersion,
 ): Promise<AppOwnership> {
-  const ownerId = await ownerIdOf(dataRoot, app);
+  const ownerId = (await readMeta(dataRoot, appId, version))?.ownerId || null;
   const dev = developers.get(ownerId ?? '');
-  const { appId, name: appName } = app;
   return { appId, appName, ownerId, ownerName: dev?.name || dev?.email || null, ownerEmail: dev?.email || null };
 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
-import { ownerIndex } from '../../apps/owners.ts';
+import { keeperIndex } from '../../apps/owners.ts';
 import { ENV_TIMEOUT_MS, readEnvironments } from '../all-environments.ts';
 import type { EnvironmentClient } from '../client.ts';
 
@@ -35,11 +35,11 @@ export function createOwnerBackfill(dataRoot: string, environments: EnvironmentC
     const counts: BackfillCounts = { checked: 0, filled: 0, unowned: 0, failed: 0, changed: [] };
     const { data: vms, reason } = await readEnvironments(environments);
     if (!vms) return { ok: false, reason, ...counts };
-    const owners = await ownerIndex(dataRoot);
+    const keepers = await keeperIndex(dataRoot);
     for (const { id: envId, appId, ownerId: known } of vms) {
       counts.checked++;
       if (known) continue;
-      const app = owners.get(appId ?? '');
+      const app = keepers.get(appId ?? '');
       if (!app?.ownerId) {
         counts.unowned++;
         continue;

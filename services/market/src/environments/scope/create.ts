@@ -1,7 +1,7 @@
 import { cutUnits, isAbsent, Refusal, textOf } from '#common';
 import { ENV_TYPES, type EnvType, type PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
-import { appOwnerInfo } from '../../apps/owners.ts';
+import { keeperIndex } from '../../apps/owners.ts';
 import { unknownApp } from '../../apps/store/known-app.ts';
 import { audit } from '../../audit.ts';
 import type { EnvironmentClient } from '../client.ts';
@@ -16,7 +16,7 @@ export async function createEnvironment(
 ): Promise<PublicVm | null> {
   const appId = textOf(body.appId);
   if (!appId) throw new Refusal('app_required', '必须选择所属应用：环境必须挂在应用上，才能按 owner 隔离');
-  const app = await appOwnerInfo(dataRoot, appId);
+  const app = (await keeperIndex(dataRoot)).get(appId);
   if (!app) throw unknownApp(appId);
   const envType = typeFrom(body);
   const { appName, ownerId, ownerName, ownerEmail } = app;

@@ -57,6 +57,19 @@ test('a developer runs the own environments from the client, and no others', asy
   assert.deepEqual([last?.actor, last?.target], [`dev:${dev.id}`, `env:${id}`]);
 });
 
+test('an upload to an app of the platform gives nobody what runs of it', async (t) => {
+  const { market, environments, publish } = await startProduction(t, { simulated: true });
+  const dev = await developer(market, 'dev@example.com');
+  await publish('1.0.0');
+  const { id } = await environments.create({ name: '泵', appId: 'pump', envType: 'prod', confirmProd: true });
+  const stop = () => said(market.send('POST', `${MINE}/${id}/stop`, {}, { cookie: dev.cookie }));
+  await publish('1.1.0', '', { ownerId: dev.id, status: 'dev', publishedAt: null });
+  assert.equal((await market.get(MINE, { cookie: dev.cookie })).body.summary.total, 0);
+  assert.equal(await stop(), '404 env_not_found');
+  await publish('1.1.0', '', { ownerId: dev.id });
+  assert.equal(await stop(), '200');
+});
+
 test('who asks decides what is shown and what may be done', async (t) => {
   const { market, environments, publish } = await startProduction(t, { simulated: true });
   const owner = await developer(market, 'dev@example.com', { env: 'admin' });
