@@ -11,7 +11,7 @@ export {
 export { type Answer, answer, type Envelope, type Refused, RelayedRefusal, redirect } from './envelope.ts';
 export { type Content, contentType, fileContent, requestedRange, sendContent, sendFile } from './files.ts';
 export { outliveFaults, runService } from './lifetime.ts';
-export { type Asker, askedHost, whoAsks } from './local.ts';
+export { type Asker, askedHost, isForeignChange, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
 export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';
 export { requestedUrl } from './requested-url.ts';

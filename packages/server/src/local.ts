@@ -46,6 +46,23 @@ export function whoAsks(req: IncomingMessage, pagesPort: number | string | undef
   }
 }
 
+/**
+ * Whether a page of another origin wants something changed. Its browser may send this server's cookies along, for they
+ * know neither ports nor schemes. Reading is harmless: such a page never sees the answer. `friend` is an origin that may.
+ */
+export function isForeignChange(
+  { method, headers }: Pick<IncomingMessage, 'method' | 'headers'>,
+  friend = '',
+): boolean {
+  if (method === 'GET' || method === 'HEAD') return false;
+  const site = headers['sec-fetch-site'];
+  if (site === 'same-origin' || site === 'none') return false; // forms of pages without a referrer send `Origin: null`
+  const { origin } = headers;
+  if (!origin) return site !== undefined;
+  if (origin === friend) return false;
+  return URL.parse(origin)?.host !== askedHost({ headers });
+}
+
 /** Host and port by which the browser knows this server: a proxy in front tells them. */
 export function askedHost({ headers }: Pick<IncomingMessage, 'headers'>): string {
   const forwarded = String(headers['x-forwarded-host'] ?? '').split(',')[0]!;

@@ -1,6 +1,6 @@
-import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import type { OutgoingHttpHeaders } from 'node:http';
 import { asRecord, Refusal, unescaped } from '#common';
-import { askedHost, type Envelope, type Exchange, type ServiceOptions } from '#server';
+import { type Envelope, type Exchange, isForeignChange, type ServiceOptions } from '#server';
 import type { Settings } from './settings.ts';
 
 /** How the market answers: `ok` with the data beside it, or the reason as `error` with the message and what helps on. */
@@ -36,7 +36,7 @@ export function entrance({ corsOrigin }: Settings): Partial<ServiceOptions> {
         res.writeHead(204, replyHeaders(corsOrigin)).end();
         return true;
       }
-      if (isForeign(req, corsOrigin)) throw new Refusal('foreign_origin', '不接受其他网站发来的请求');
+      if (isForeignChange(req, corsOrigin)) throw new Refusal('foreign_origin', '不接受其他网站发来的请求');
       return false;
     },
     noRoute: ({ req, url }: Exchange) => {
@@ -49,20 +49,6 @@ export function entrance({ corsOrigin }: Settings): Partial<ServiceOptions> {
     },
     onFault: (error) => console.error('[market] 未捕获异常', error),
   };
-}
-
-/**
- * Whether a page of another origin wants something changed. Its browser may send the market's cookies along, for they
- * know neither ports nor schemes. Reading is harmless: such a page never sees the answer.
- */
-function isForeign({ method, headers }: IncomingMessage, corsOrigin: string): boolean {
-  if (method === 'GET' || method === 'HEAD') return false;
-  const site = headers['sec-fetch-site'];
-  if (site === 'same-origin' || site === 'none') return false; // forms of pages without a referrer send `Origin: null`
-  const { origin } = headers;
-  if (!origin) return site !== undefined;
-  if (origin === corsOrigin) return false;
-  return URL.parse(origin)?.host !== askedHost({ headers });
 }
 
 /** The HTTP status of each reason; 400 for those that are not named. A route whose status differs names its own. */

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { Refusal, sameSecret } from '#common';
 import { type AdminSession, adminSession, sentToken, signedValues, signInGuard, subjectFirst } from '#identity';
+import { isForeignChange } from '#server';
 import type { Settings } from '../settings.ts';
 
 /** Twelve hours. */
@@ -28,7 +29,7 @@ export function createAccess({ adminToken, accounts, sessionKey, trustedProxies 
     revoke: false,
   });
   const hasToken = (req: IncomingMessage) => sameSecret(sentToken(req, 'x-release-token'), adminToken);
-  const isAdmin = (req: IncomingMessage) => hasToken(req) || session.who(req) !== null;
+  const isAdmin = (req: IncomingMessage) => hasToken(req) || (session.who(req) !== null && !isForeignChange(req));
   return {
     session,
     addressOf: guard.addressOf,

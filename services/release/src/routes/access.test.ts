@@ -42,6 +42,15 @@ test('people log in with an account, programs with the token, and nobody else ge
     [{ 'x-release-token': 'wrong', cookie }, 200],
   ];
   for (const [given, status] of who) assert.equal((await get(LIST, given)).status, status, JSON.stringify(given));
+  const step = `${LIST}/1.0.0-dev.1/submit`;
+  const pages: [origin: string, status: number][] = [
+    [service.url, 404],
+    ['http://127.0.0.1:1', 401], // a page on another port gets the cookie sent along
+  ];
+  for (const [origin, status] of pages) {
+    const headers = { 'x-release-token': '', cookie, origin };
+    assert.equal((await service.send('POST', step, {}, headers)).status, status, origin);
+  }
   assert.deepEqual((await get(ME, { 'x-release-token': 'release-token' })).body, {
     ok: true,
     user: 'market-admin',
