@@ -6,6 +6,7 @@ import { startReleases } from '#tests/releases';
 const ME = '/release/api/v1/auth/me';
 const LOGIN = '/release/api/v1/auth/login';
 const LIST = '/release/api/v1/admin/releases';
+const TOKEN = { 'x-release-token': 'release-token' };
 
 test('people log in with an account, programs with the token, and nobody else gets in', async (t) => {
   const listed = sha256('listed');
@@ -76,6 +77,10 @@ test('guessing locks the client that guesses, as a trusted proxy names it', asyn
   for (let i = 0; i < 5; i++) assert.equal((await attempt('no', '10.0.0.1'))[0], 401);
   assert.deepEqual(await attempt('pw', '10.0.0.1'), [429, '失败次数过多，请 1 分钟后再试']);
   assert.equal((await attempt('pw', '10.0.0.2'))[0], 200);
+
+  await service.send('POST', LOGIN, { username: 'x'.repeat(1e5), password: 'no' });
+  const [last] = (await service.get('/release/api/v1/admin/audit?limit=1', TOKEN)).body.items;
+  assert.deepEqual([last.action, last.actor], ['login_failed', 'x'.repeat(120)]);
 });
 
 test('without token and accounts administration stays closed', async (t) => {

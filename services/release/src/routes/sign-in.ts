@@ -1,9 +1,12 @@
-import { Refusal, textOf } from '#common';
+import { cutPoints, Refusal, textOf } from '#common';
 import { answer, type RouteSpec, route } from '#server';
 import { SESSION_MS } from '../access/access.ts';
 import { passwordOk } from '../access/accounts.ts';
 import type { Parts } from '../parts.ts';
 import { appendAudit } from '../store.ts';
+
+/** Characters of a name in the audit trail: anybody may try one, of any length. */
+const MOST_NOTED = 120;
 
 export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
   const { data, accounts } = settings;
@@ -14,8 +17,8 @@ export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
         throw new Refusal('login_disabled', '本实例未配置任何管理账号，无法用账号登录；仍可用 X-Release-Token');
       }
       const name = textOf(body?.username);
-      const note = (action: string) =>
-        appendAudit(data, { action, version: null, actor: name || 'unknown', ip: access.addressOf(req) });
+      const actor = cutPoints(name, MOST_NOTED) || 'unknown';
+      const note = (action: string) => appendAudit(data, { action, version: null, actor, ip: access.addressOf(req) });
       const { subject, cookie } = await session.signIn(req, async () => {
         if (passwordOk(accounts, name, String(body?.password ?? ''))) return name;
         await note('login_failed');
