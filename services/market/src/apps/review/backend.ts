@@ -7,6 +7,12 @@ export const BACKEND_MODES = ['http', 'client-injected', 'none'] as const;
 const PROBE_MS = 3000;
 const PLACEHOLDER = /REPLACE|TODO|TBD|EXAMPLE|xxx|示例|占位|待填/i;
 
+const PRIVATE_HOSTS = [
+  /^(10|192\.168|169\.254|172\.(1[6-9]|2\d|3[01]))\./,
+  /^(f[cd][\da-f]{2}|fe80|::ffff):/, // the same in IPv6, the last one being any IPv4 address
+  /\.(local|internal)$/,
+];
+
 type BackendUrlKind = 'empty' | 'not-http' | 'placeholder' | 'loopback' | 'private' | 'ok';
 
 /** What kind of address it is, by its looks alone. */
@@ -18,7 +24,7 @@ export function backendUrlKind(address: unknown): BackendUrlKind {
   if (PLACEHOLDER.test(text)) return 'placeholder';
   const host = url.hostname.toLowerCase().replace(/^\[|\]$/g, '');
   if (/^(localhost|.*\.localhost|::1|0\.0\.0\.0|127\..*)$/.test(host)) return 'loopback';
-  return /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)|\.(local|internal)$/.test(host) ? 'private' : 'ok';
+  return PRIVATE_HOSTS.some((hosts) => hosts.test(host)) ? 'private' : 'ok';
 }
 
 const PRIVATE_WORDS =
@@ -64,10 +70,10 @@ export async function backendCheck(meta: VersionMeta, probe: boolean): Promise<G
   return toConfirm(`后台暂时连不上：该地址可能只在现场内网可达，需管理员确认后再发布${hint}`);
 }
 
-/** The status is enough: what the address sends may have no end. */
+/** The status is enough: what the address sends may have no end. A redirect could lead to what is never asked. */
 async function ask(url: string): Promise<{ ok: boolean; said: string }> {
   try {
-    const { ok, status, body } = await fetch(url, { signal: AbortSignal.timeout(PROBE_MS) });
+    const { ok, status, body } = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(PROBE_MS) });
     void body?.cancel().catch(() => {});
     return { ok, said: `HTTP ${status}` };
   } catch (error) {

@@ -94,6 +94,9 @@ test('a back end is asked where it can be, and never fails a version', async (t)
     ['http://a.localhost/', 'loopback'],
     ['http://172.20.1.1/', 'private'],
     ['http://pumps.internal/', 'private'],
+    ['http://169.254.169.254/latest', 'private'],
+    ['http://[::ffff:127.0.0.1]/', 'private'],
+    ['http://[fd00::1]/', 'private'],
     ['http://172.32.1.1/', 'ok'],
     ['https://pumps.cn/health', 'ok'],
   ] as const) {
@@ -112,6 +115,13 @@ test('a back end is asked where it can be, and never fails a version', async (t)
     assert.deepEqual([check.ok, check.requiresAck], [ok, requiresAck]);
     assert.match(check.detail, detail);
   }
+
+  // it sends whoever follows to an address of the market's own network, which answers
+  t.mock.method(globalThis, 'fetch', async (_address: string, { redirect }: RequestInit) =>
+    redirect === 'manual' ? new Response(null, { status: 302 }) : new Response('inside'),
+  );
+  const sent = await runGates(found, version({ type: 'cs', backend: { healthUrl: 'https://pumps.cn' } }));
+  assert.match(sent.find(({ id }) => id === 'backend')!.detail, /（原始提示：HTTP 302）$/);
 });
 
 test('a client-server app of pages brings its back end', async (t) => {
