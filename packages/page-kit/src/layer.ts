@@ -95,10 +95,9 @@ function showModal(shown: Layer, fixed: boolean | (() => boolean), signal: Abort
     event.preventDefault();
     if (!isFixed()) shown.close();
   });
+  passOverHalfClicks(dialog);
   dialog.addEventListener('mousedown', (event) => {
-    // The second half of a double click was meant for what stood there before.
-    if (event.detail < 2 && !isFixed() && event.target === dialog && !covers(dialog.getBoundingClientRect(), event))
-      shown.close();
+    if (!isFixed() && event.target === dialog && !covers(dialog.getBoundingClientRect(), event)) shown.close();
   });
   dialog.addEventListener('keydown', (event) => {
     const leaves = event.key === 'Escape' && typeof fixed === 'function' && !event.defaultPrevented;
@@ -111,6 +110,18 @@ function showModal(shown: Layer, fixed: boolean | (() => boolean), signal: Abort
     next?.focus();
   });
   signal.addEventListener('abort', () => dialog.close());
+}
+
+/** The second half of a double click was meant for what stood there before the dialog opened. */
+function passOverHalfClicks(dialog: HTMLElement): void {
+  let isClicked = false;
+  const look = (event: MouseEvent) => {
+    if (event.detail < 2) isClicked = true;
+    if (isClicked) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['mousedown', 'click'] as const) dialog.addEventListener(type, look, { capture: true });
 }
 
 function showMenu(shown: Layer, at: Place = { x: EDGE, y: EDGE }, signal: AbortSignal): void {
