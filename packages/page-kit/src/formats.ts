@@ -14,6 +14,31 @@ export function monthAndDay(time: number | Date): string {
   return MONTH_AND_DAY.format(time);
 }
 
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+interface AgoOptions {
+  now?: number;
+  /** Between number and unit. */
+  gap?: string;
+  /** Gives a word in the reader's language. */
+  word?(text: string): string;
+}
+
+/** How long ago a time was: `刚刚`, `5分`, `3小时` or `6天`, then the date. Empty for none. */
+export function timeAgo(
+  time: number | undefined,
+  { now = Date.now(), gap = '', word = String }: AgoOptions = {},
+): string {
+  if (!time) return '';
+  const age = now - time;
+  if (age < MINUTE) return word('刚刚');
+  if (age < HOUR) return Math.floor(age / MINUTE) + gap + word('分');
+  if (age < DAY) return Math.floor(age / HOUR) + gap + word('小时');
+  return age < 7 * DAY ? Math.floor(age / DAY) + gap + word('天') : monthAndDay(time);
+}
+
 /** The local time as `2026-01-05 09:07`, from milliseconds or ISO text; a dash when there is none. */
 export function dayAndTime(time: unknown): string {
   const at = new Date((time as string | number) || Number.NaN);

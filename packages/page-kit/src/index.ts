@@ -16,7 +16,17 @@ export { type Form, type FormOptions, form, type Outcome, type SubmitButton } fr
 export { type FormDialogOptions, formDialog } from './form/form-dialog.ts';
 export { type SendFileOptions, sendFile } from './form/send-file.ts';
 export { type UploadField, type UploadOptions, uploadField } from './form/upload-field.ts';
-export { clockTime, dayAndTime, exactTime, fileSize, monthAndDay, orDash, shortNumber, twoDigits } from './formats.ts';
+export {
+  clockTime,
+  dayAndTime,
+  exactTime,
+  fileSize,
+  monthAndDay,
+  orDash,
+  shortNumber,
+  timeAgo,
+  twoDigits,
+} from './formats.ts';
 export { type IconName, icon } from './icons.ts';
 export { latest } from './latest.ts';
 export { type Layer, type LayerOptions, layer } from './layer.ts';

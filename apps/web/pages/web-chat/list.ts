@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import { whileBusy } from '#kit';
+import { timeAgo, whileBusy } from '#kit';
 import type { WebChatRow } from '../data/web-chat.ts';
 import { focusRow, selectName } from './places.ts';
 import { endRename, newSession, openSession, pressDelete } from './sessions.ts';
-import { change, relTime, state } from './state.ts';
+import { change, state } from './state.ts';
 
 export function sessionList() {
   const search = ({ target }: Event) => change({ filter: (target as HTMLInputElement).value });
@@ -47,7 +47,7 @@ function row(session: WebChatRow) {
         ? nameField(session)
         : html`<button type="button" class="quiet open-session" title=${title} @click=${() => openSession(id)}>
             <span class="cut">${title}</span>
-            <span class="cut hint">${messageCount} 条 · ${relTime(updatedAt)}</span>
+            <span class="cut hint">${messageCount} 条 · ${timeAgo(updatedAt)}</span>
           </button>`
     }
     <span class="tools">

@@ -1,5 +1,5 @@
 import { WEB_CHAT_CONTEXT, type WebChatEntry } from '#contracts/web-chat';
-import { latest, monthAndDay } from '#kit';
+import { latest } from '#kit';
 import type { WebChatRow } from '../data/web-chat.ts';
 
 /** A message as the page shows it. */
@@ -63,17 +63,4 @@ export function sentContext(context: WebChatEntry[]): WebChatEntry[] {
     return room < 0 && at < entries.length - 1;
   });
   return entries.slice(tooMuch + 1);
-}
-
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
-
-export function relTime(at: number, now = Date.now()): string {
-  const ago = now - at;
-  if (!at) return '';
-  if (ago < MINUTE) return '刚刚';
-  if (ago < HOUR) return `${Math.floor(ago / MINUTE)}分`;
-  if (ago < DAY) return `${Math.floor(ago / HOUR)}小时`;
-  return ago < 7 * DAY ? `${Math.floor(ago / DAY)}天` : monthAndDay(at);
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { relTime, sentContext } from './state.ts';
+import { timeAgo } from '#kit';
+import { sentContext } from './state.ts';
 
 test('a model is given the latest entries, as many as it may get', () => {
   const entries = (...lengths: number[]) =>
@@ -16,6 +17,6 @@ test('a model is given the latest entries, as many as it may get', () => {
 test('times are told by how long ago they are', () => {
   const now = Date.parse('2026-03-20T12:00:00Z');
   const ago = { 59: '刚刚', 61: '1分', 3601: '1小时', 90000: '1天', 691200: '3/12' };
-  for (const [seconds, text] of Object.entries(ago)) assert.equal(relTime(now - Number(seconds) * 1000, now), text);
-  assert.equal(relTime(0, now), '');
+  for (const [seconds, text] of Object.entries(ago)) assert.equal(timeAgo(now - Number(seconds) * 1000, { now }), text);
+  assert.equal(timeAgo(0, { now }), '');
 });

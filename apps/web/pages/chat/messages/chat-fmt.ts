@@ -1,4 +1,4 @@
-import { monthAndDay } from '#kit';
+import { timeAgo } from '#kit';
 
 export { humanSize as fmtSize } from '#common/text';
 
@@ -51,13 +51,7 @@ export function fmtTok(count: number): string {
 
 /** How long ago a time was: `刚刚`, `5 分`, `3 小时`, `6 天`, then the date. Empty for none. */
 export function relTime(ms: number, now = Date.now()): string {
-  if (!ms) return '';
-  const minutes = Math.floor((now - ms) / 60_000);
-  if (minutes < 1) return '刚刚';
-  if (minutes < 60) return `${minutes} 分`;
-  if (minutes < 24 * 60) return `${Math.floor(minutes / 60)} 小时`;
-  if (minutes < 7 * 24 * 60) return `${Math.floor(minutes / 60 / 24)} 天`;
-  return monthAndDay(ms);
+  return timeAgo(ms, { now, gap: ' ' });
 }
 
 /** The file name that an image's address ends with. */
