@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import { type Layer, layer } from '#kit';
 
-export interface AppDrawerOptions {
+interface AppDrawerOptions {
   /** What the drawer is, such as `应用详情`, and how its way out is called. */
   name: string;
   leave: string;

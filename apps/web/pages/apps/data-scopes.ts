@@ -1,7 +1,7 @@
 import { isAbsent, isRecord, recordsIn } from '#common/text';
-import { DATA_DOMAINS } from '#contracts/data-domains';
 import type { DataScope } from '#contracts/dataauth';
 import { DEVICE_TYPE_NAMES, SYSTEM_NAMES } from '#contracts/system-names';
+import { DOMAIN_NAMES } from '../cards/data-words.ts';
 
 /** Data that an app wants, or has been granted: of one type of device in one system. `*` means all of them. */
 export interface ScopeRow {
@@ -12,22 +12,10 @@ export interface ScopeRow {
 }
 
 /** One that the app's manifest declares, with what it narrows the data down to. The access is the declared one. */
-export interface DeclaredScope extends ScopeRow {
+interface DeclaredScope extends ScopeRow {
   lines: string[];
   stations: string[];
 }
-
-const DOMAIN_NAMES: Readonly<Record<string, string>> = {
-  ...Object.fromEntries(DATA_DOMAINS.map(({ id, title }) => [id, title])),
-  deviceCatalog: '设备台账',
-  realtimeProperties: '实时点位',
-  operationStatus: '运维状态',
-  controlCommand: '控制下发',
-  '*': '全部数据域',
-};
-
-/** With these, something in the station can be changed. */
-const WRITE_DOMAINS: readonly string[] = ['control', 'controlCommand'];
 
 export const systemName = (code: string) => (code === '*' ? '全部系统' : nameIn(SYSTEM_NAMES, code));
 export const deviceTypeName = (code: string) => (code === '*' ? '全部设备类型' : nameIn(DEVICE_TYPE_NAMES, code));
@@ -35,11 +23,6 @@ export const domainName = (id: string) => nameIn(DOMAIN_NAMES, id);
 
 export function nameIn<T>(names: Readonly<Record<string, T>>, code: string): T | string {
   return Object.hasOwn(names, code) ? names[code]! : code;
-}
-
-/** Whoever changes something needs to write, whatever was declared. */
-export function accessOf(dataDomains: readonly string[], declared?: unknown): 'read' | 'write' {
-  return declared === 'write' || dataDomains.some((id) => WRITE_DOMAINS.includes(id)) ? 'write' : 'read';
 }
 
 /**

@@ -21,7 +21,7 @@ function isExample({ manifest, name, adopted }: AppListItem): boolean {
   return /模板|demo/i.test(String(manifest?.author ?? '')) || /-(demo|example)$/i.test(name);
 }
 
-export interface Sifted {
+interface Sifted {
   apps: AppListItem[];
   /** How many are left out, each counted once. */
   hidden: Record<Filter, number>;

@@ -1,11 +1,9 @@
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
-import type { AppDataUsage } from '#contracts/capability';
 import { type Reply, type RequestOptions, request } from '#kit';
 import { askGateway, path } from './gateway.ts';
 
 /** The gateway asks the market, and the market the data service. */
 const MARKET_MS = 40_000;
-const USAGE_MS = 6000;
 
 /** What an app's developer wants it to read or write. */
 export type KeyWish = Pick<AppKeyRequest, 'dataScopes' | 'purpose' | 'writePurpose' | 'days' | 'contact' | 'note'>;
@@ -16,11 +14,6 @@ export function dataKeyStatus(
   options: Pick<RequestOptions, 'timeoutMs' | 'signal'> = {},
 ): Promise<Reply<DataKeyStatus>> {
   return askGateway(path`/apps/${name}/data-key`, { timeoutMs: MARKET_MS, ...options });
-}
-
-/** When and where an app last read data, as far as anybody keeps count. */
-export function appDataUsage(appId: string, signal?: AbortSignal): Promise<Reply<AppDataUsage>> {
-  return askGateway(path`/catalog/apps/${appId}/usage`, { timeoutMs: USAGE_MS, signal });
 }
 
 /** Puts the id of an approved key into the app's manifest; `reason` says why nothing was written. */

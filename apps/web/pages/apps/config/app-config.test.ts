@@ -3,10 +3,11 @@ import { test } from 'node:test';
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
 import type { AppListItem } from '#contracts/apps';
 import type { DataScope } from '#contracts/dataauth';
+import { buildScopes } from '../../cards/data-words.ts';
 import { keyDesc, keyState } from './key-state.ts';
 import { declaredRows, rowStatus } from './permissions.ts';
 import type { Config } from './records.ts';
-import { addPicked, buildScopes, requestOf, selectedRows, startWish, validateApply } from './wish.ts';
+import { addPicked, requestOf, selectedRows, startWish, validateApply } from './wish.ts';
 
 const app = { name: 'pump', dataKeySource: null, dataKeyId: null } as AppListItem;
 const statusOf = (status: string, more: object = {}) =>

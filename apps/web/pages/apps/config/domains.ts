@@ -1,5 +1,5 @@
 /** Which capability reads or writes a kind of data, and what it yields. */
-export interface DomainUse {
+interface DomainUse {
   capability: string;
   fields: readonly string[];
 }

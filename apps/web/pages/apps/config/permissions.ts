@@ -3,7 +3,8 @@ import type { DataKeyStatus } from '#contracts/app-keys';
 import { catalogDomains, DOMAIN_ALIASES } from '#contracts/data-domains';
 import type { DataScope } from '#contracts/dataauth';
 import type { Tone } from '#kit';
-import { accessOf, declaredScopes } from '../data-scopes.ts';
+import { accessOf } from '../../cards/data-words.ts';
+import { declaredScopes } from '../data-scopes.ts';
 import type { PermissionRow } from './records.ts';
 
 export type RowStatus = 'unknown' | 'pending' | 'covered' | 'uncovered' | 'unaligned' | 'none';

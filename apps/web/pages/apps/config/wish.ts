@@ -1,4 +1,4 @@
-import type { DataScope } from '#contracts/dataauth';
+import { buildScopes } from '../../cards/data-words.ts';
 import type { KeyWish } from '../../data/app-keys.ts';
 import { declaredRows, permissionRow, requestRows, rowStatus } from './permissions.ts';
 import type { Config, PermissionRow, PurposeId, Slot, WantedRow, Wish } from './records.ts';
@@ -58,7 +58,7 @@ const ticked = (row: PermissionRow): WantedRow => ({ ...row, checked: true, lock
 export const selectedRows = ({ rows, extra }: Wish): WantedRow[] =>
   [...rows, ...extra].filter(({ checked }) => checked);
 
-export const writesAnything = (wish: Wish): boolean => selectedRows(wish).some(({ access }) => access === 'write');
+const writesAnything = (wish: Wish): boolean => selectedRows(wish).some(({ access }) => access === 'write');
 
 export const presetOf = ({ preset }: Wish) => PURPOSE_PRESETS.find(({ id }) => id === preset) ?? PURPOSE_PRESETS[0]!;
 
@@ -83,15 +83,6 @@ export function addPicked(wish: Wish): void {
 export function validateApply(wish: Wish): Partial<Record<Slot, string>> {
   if (!selectedRows(wish).length) return { scopes: '至少勾 1 项数据。' };
   return writesAnything(wish) && !wish.writeAck ? { writeAck: '勾选确认框，才能申请控制设备。' } : {};
-}
-
-/** One scope for each system, type of device and access. */
-export function buildScopes(rows: readonly PermissionRow[]): DataScope[] {
-  const groups = Map.groupBy(rows, ({ system, deviceType, access }) => [system, deviceType, access].join('|'));
-  return [...groups.values()].map((group) => {
-    const { system, deviceType, access } = group[0]!;
-    return { system, deviceType, dataDomains: [...new Set(group.map(({ domain }) => domain))], access };
-  });
 }
 
 export function requestOf(wish: Wish, appName: string): KeyWish {

@@ -1,5 +1,6 @@
 import type { AppManifest } from '#contracts/apps';
-import { accessOf, declaredScopes, type ScopeRow, scopeText } from '../data-scopes.ts';
+import { accessOf } from '../../cards/data-words.ts';
+import { declaredScopes, type ScopeRow, scopeText } from '../data-scopes.ts';
 
 /** One tick in the form for a data key. */
 export interface DeclaredScopeRow extends ScopeRow {

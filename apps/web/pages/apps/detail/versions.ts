@@ -35,7 +35,7 @@ async function versionsOf({ appId, status }: Detail): Promise<VersionList | stri
   return known.length ? { rows: known.toSorted(newestFirst(timeOf)), warning, ...pointers } : reasonOf(found);
 }
 
-export interface Conclusion {
+interface Conclusion {
   text: string;
   tone: Tone;
   reason: string;

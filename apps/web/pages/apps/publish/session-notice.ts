@@ -5,7 +5,7 @@ import { marketRoot } from '../../data/services.ts';
 import { publisher } from './session.ts';
 
 /** What may help when there is no session to publish in. */
-export type Remedy = 'retry' | 'login' | 'switch' | 'market';
+type Remedy = 'retry' | 'login' | 'switch' | 'market';
 
 interface Notice {
   title: string;

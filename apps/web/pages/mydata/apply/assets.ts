@@ -1,5 +1,5 @@
 import type { SystemNode } from '#contracts/catalog-views';
-import type { DataScope } from '#contracts/dataauth';
+import { accessOf } from '../../cards/data-words.ts';
 import { domainName } from '../names.ts';
 
 /** One kind of data of one type of device, as it can be asked for. */
@@ -13,8 +13,6 @@ export interface CatalogAsset {
   domainName: string;
   access: 'read' | 'write';
 }
-
-const WRITE_DOMAINS = ['control', 'controlCommand'];
 
 /** Only what is connected can be asked for. */
 export function catalogAssets(nodes: readonly SystemNode[] = []): CatalogAsset[] {
@@ -36,7 +34,7 @@ export function catalogAssets(nodes: readonly SystemNode[] = []): CatalogAsset[]
 }
 
 export function isWriteAsset({ access, domain }: Pick<CatalogAsset, 'access' | 'domain'>): boolean {
-  return access === 'write' || WRITE_DOMAINS.includes(domain);
+  return accessOf([domain], access) === 'write';
 }
 
 export function filteredCatalogAssets(assets: readonly CatalogAsset[], search: string): readonly CatalogAsset[] {
@@ -45,19 +43,6 @@ export function filteredCatalogAssets(assets: readonly CatalogAsset[], search: s
   return assets.filter(({ system, systemName, deviceType, deviceTypeName, domain, domainName }) =>
     [system, systemName, deviceType, deviceTypeName, domain, domainName].join(' ').toLowerCase().includes(wanted),
   );
-}
-
-/** What an app asks for: one scope for each type of device and kind of access. */
-export function buildScopes(assets: readonly CatalogAsset[], needWrite: boolean): DataScope[] {
-  const scopes = new Map<string, Required<DataScope>>();
-  for (const { system, deviceType, domain, access: own } of assets) {
-    const access = needWrite ? 'write' : own;
-    const key = [system, deviceType, access].join('|');
-    const scope = scopes.get(key) ?? { system, deviceType, dataDomains: [], access };
-    if (!scope.dataDomains.includes(domain)) scope.dataDomains.push(domain);
-    scopes.set(key, scope);
-  }
-  return [...scopes.values()];
 }
 
 /** The same in the words of a user's own request. */

@@ -1,7 +1,7 @@
 import type { CatalogAsset } from './assets.ts';
 import type { Line } from './form-state.ts';
 
-export interface Application {
+interface Application {
   isForUser: boolean;
   /** False when the chosen app is gone. */
   hasTarget: boolean;

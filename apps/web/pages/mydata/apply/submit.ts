@@ -1,5 +1,6 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
+import { buildScopes } from '../../cards/data-words.ts';
 import { redrawParts } from '../../client/index.ts';
 import { requestKey } from '../../data/app-keys.ts';
 import { requestData } from '../../data/data-requests.ts';
@@ -9,7 +10,7 @@ import { selectTab } from '../navigation.ts';
 import type { RequestRow } from '../records.ts';
 import { appRow, rememberLocalRequest, userRow } from '../requests/rows.ts';
 import { state } from '../state.ts';
-import { buildScopes, categoryOf } from './assets.ts';
+import { categoryOf } from './assets.ts';
 import { validate } from './check.ts';
 import { applyForm, type Line, resetForm, selectedAssets, targetApp } from './form-state.ts';
 import { refusalOf } from './refusals.ts';

@@ -1,0 +1,38 @@
+import { DATA_DOMAINS } from '#contracts/data-domains';
+import type { DataScope } from '#contracts/dataauth';
+
+/** What kinds of data are called, in the catalogue's words and in those of the apps' manifests. */
+export const DOMAIN_NAMES: Readonly<Record<string, string>> = {
+  ...Object.fromEntries(DATA_DOMAINS.map(({ id, title }) => [id, title])),
+  deviceCatalog: '设备台账',
+  realtimeProperties: '实时点位',
+  operationStatus: '运维状态',
+  controlCommand: '控制下发',
+  '*': '全部数据域',
+};
+
+/** With these, something in the station can be changed. */
+const WRITE_DOMAINS: readonly string[] = ['control', 'controlCommand'];
+
+/** Whoever changes something needs to write, whatever was declared. */
+export function accessOf(dataDomains: readonly string[], declared?: unknown): 'read' | 'write' {
+  return declared === 'write' || dataDomains.some((id) => WRITE_DOMAINS.includes(id)) ? 'write' : 'read';
+}
+
+/** One kind of data of one type of device. */
+interface WantedData {
+  system: string;
+  deviceType: string;
+  domain: string;
+  access: 'read' | 'write';
+}
+
+/** What is asked for: one scope for each system, type of device and access. With `needWrite` all of it may be changed. */
+export function buildScopes(wanted: readonly WantedData[], needWrite = false): DataScope[] {
+  const rows = wanted.map((row) => ({ ...row, access: needWrite ? ('write' as const) : row.access }));
+  const groups = Map.groupBy(rows, ({ system, deviceType, access }) => [system, deviceType, access].join('|'));
+  return [...groups.values()].map((group) => {
+    const { system, deviceType, access } = group[0]!;
+    return { system, deviceType, dataDomains: [...new Set(group.map(({ domain }) => domain))], access };
+  });
+}
