@@ -12,7 +12,7 @@ export interface CallResult {
   answer: string;
 }
 
-export interface CallerOptions<Item> {
+interface CallerOptions<Item> {
   /** What can be called, in the order of the list. */
   items(): readonly Item[];
   /** What an entry of the list says. */

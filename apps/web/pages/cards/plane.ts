@@ -6,7 +6,7 @@ import { serviceSettings } from '../data/services.ts';
  * Who answers for capabilities and their audit: `v1` is the data asset service, `legacy` the gateway itself, where no
  * such service is configured.
  */
-export type Plane = 'v1' | 'legacy';
+type Plane = 'v1' | 'legacy';
 
 let found: Plane | undefined;
 

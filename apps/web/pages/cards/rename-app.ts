@@ -6,7 +6,7 @@ import { displayName } from './app-words.ts';
 const TITLE = '重命名应用';
 const NAME_MAX = 40;
 
-export interface RenameOptions {
+interface RenameOptions {
   /** People know an adopted app by its name, so that stays. */
   isAdopted: boolean;
   /** What the name is and is not, in a sentence. */

@@ -9,7 +9,7 @@ export const NOTIFY_MIN_MS = 30_000;
 export const NOTIFY_GAP_MS = 60_000;
 export const NOTIFY_TITLE = 'Tarnello';
 
-export interface EndedTurn {
+interface EndedTurn {
   title: string;
   ok: boolean;
   /** The user has stopped it. */

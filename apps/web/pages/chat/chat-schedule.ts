@@ -42,7 +42,7 @@ function repeat(step: () => unknown, everyMs: number, signal: AbortSignal): void
 }
 
 /** A period that the page's address may set. */
-export function periodOf(name: string, usual: number, search = location.search): number {
+function periodOf(name: string, usual: number, search = location.search): number {
   const asked = Number(new URLSearchParams(search).get(name));
   return asked ? Math.max(asked, LEAST_MS) : usual;
 }

@@ -1,7 +1,7 @@
 import { gateway } from './gateway.ts';
 
 /** A file that the gateway keeps for the user, anything else that this client answers, or another site. */
-export type Place = 'file' | 'client' | 'elsewhere';
+type Place = 'file' | 'client' | 'elsewhere';
 
 const FILE = /^\/(uploads\/[^/]+|artifacts\/[^/]+\/(preview|content))$/;
 

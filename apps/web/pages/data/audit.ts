@@ -4,7 +4,7 @@ import { askGateway } from './gateway.ts';
 
 export type AuditFilters = Partial<Record<'appId' | 'capabilityId' | 'deviceCode' | 'outcome' | 'limit', string>>;
 
-export type AuditAnswer =
+type AuditAnswer =
   | { ok: true; records: AuditEntry[]; stats: Partial<Pick<AuditStats, 'total' | 'byOutcome'>> }
   | { ok: false; message: string };
 

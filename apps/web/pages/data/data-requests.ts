@@ -11,7 +11,7 @@ export function myDataRequests(signal?: AbortSignal): Promise<Reply<{ requests: 
 }
 
 /** Without an app it counts for the client's own key. */
-export type DataWish = Pick<DataRequest, 'system' | 'category' | 'purpose' | 'days'> & { appId?: string };
+type DataWish = Pick<DataRequest, 'system' | 'category' | 'purpose' | 'days'> & { appId?: string };
 
 export function requestData(wish: DataWish): Promise<Reply<DataRequest>> {
   return askGateway('/data-requests', { body: wish, timeoutMs: ANSWER_MS });

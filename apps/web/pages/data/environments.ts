@@ -34,7 +34,7 @@ export function myEnvironment(envId: string, options: RequestOptions = {}): Prom
 }
 
 /** What the environment service says of the work it has done; not all of it each time. */
-export interface EnvWork {
+interface EnvWork {
   env?: {
     snapshot?: { id: string };
     vm?: PublicVm;

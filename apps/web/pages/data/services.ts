@@ -44,7 +44,7 @@ export interface ProfileForm {
   env: { base: string; token?: string };
 }
 
-export type ProfileChange =
+type ProfileChange =
   | ({ profile?: string; activate: true } & ProfileForm)
   | ({ action: 'create'; name: string } & ProfileForm)
   | { action: 'switch' | 'delete'; name: string };
@@ -56,7 +56,7 @@ export async function changeProfiles(
   return { ...reply, keyCheck: reply.body?.keyCheck };
 }
 
-export interface DataServiceHealth {
+interface DataServiceHealth {
   status: string;
   service: string;
   version: string;

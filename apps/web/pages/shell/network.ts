@@ -6,7 +6,7 @@ import { say } from './status-line.ts';
 const CONFIRM_MS = 3000;
 
 /** `slow`: all answer, some of them late. */
-export type NetworkVerdict = { reachable: true; slow: ServiceProbe[] } | { reachable: false };
+type NetworkVerdict = { reachable: true; slow: ServiceProbe[] } | { reachable: false };
 
 let failures = 0;
 let running = false;

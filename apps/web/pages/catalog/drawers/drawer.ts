@@ -1,14 +1,14 @@
 import { html, nothing, render } from 'lit';
 import { $ } from '../../client/index.ts';
 
-export interface DrawerContent {
+interface DrawerContent {
   title: string;
   subtitle: string;
   body: () => unknown;
 }
 
 /** One view of the drawer. It ends when another one takes its place or the drawer is closed. */
-export interface DrawerView {
+interface DrawerView {
   readonly signal: AbortSignal;
   /** Changes and draws it, unless it has ended. */
   update(part?: Partial<DrawerContent>): void;

@@ -22,7 +22,7 @@ export function openSystemDrawer({ name, code, levelName, cells }: CatalogSystem
 }
 
 /** One system at one station. */
-export interface MatrixCell extends CellFigures {
+interface MatrixCell extends CellFigures {
   station: string;
   system: string;
   systemName: string;

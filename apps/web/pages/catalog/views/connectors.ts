@@ -105,7 +105,7 @@ function probeOf({ configured, probe }: ConnectorProbe): unknown {
   return html`HTTP ${probe.status ?? 200} · ${orDash(probe.elapsedMs)} ms${rounds}`;
 }
 
-export function collectorText({ cycles, lastCycleMs, lastError }: Record<string, unknown>): string {
+function collectorText({ cycles, lastCycleMs, lastError }: Record<string, unknown>): string {
   const seconds = Math.max(0, Math.round((Date.now() - Number(lastCycleMs)) / 1000));
   return `采集 ${cycles} 轮${lastCycleMs ? ` · ${seconds}s 前` : ''}${lastError ? ` · 错误 ${lastError}` : ''}`;
 }

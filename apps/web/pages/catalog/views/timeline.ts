@@ -54,6 +54,6 @@ function renderTimeline(series: CatalogTimeline['series'], events: CatalogTimeli
 }
 
 /** In ten thousands from there on. */
-export function axisLabel(value: number): string {
+function axisLabel(value: number): string {
   return value >= 10_000 ? `${Math.round(value / 10_000)}万` : String(value);
 }

@@ -8,9 +8,9 @@ export const QUOTE_MAX = 2000;
 export const QUOTE_LABEL_MAX = 80;
 export const QUOTE_LABEL_HEAD = '引用：';
 
-export type QuoteRole = NonNullable<TurnRequest['quoteRole']> | '';
+type QuoteRole = NonNullable<TurnRequest['quoteRole']> | '';
 
-export interface Quote {
+interface Quote {
   text: string;
   /** Whose words they are; empty when nobody knows. */
   role: QuoteRole;

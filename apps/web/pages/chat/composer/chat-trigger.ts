@@ -16,12 +16,12 @@ export interface TriggerItem {
   disabled?: boolean;
 }
 
-export interface TriggerRows<Item> {
+interface TriggerRows<Item> {
   items: Item[];
   emptyText?: string;
 }
 
-export interface TriggerContext {
+interface TriggerContext {
   input: HTMLTextAreaElement;
   query: string;
   /** The trigger character and what follows it up to the caret. */

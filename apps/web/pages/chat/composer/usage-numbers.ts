@@ -9,7 +9,7 @@ const LEAST_BUDGET = 1000;
 export type UsageLevel = 'ok' | 'warn' | 'danger';
 
 /** A message as far as its length is asked for. Some sources count each message's tokens. */
-export type CountedMessage = Partial<Pick<ReplayMessage, 'role' | 'text'>> &
+type CountedMessage = Partial<Pick<ReplayMessage, 'role' | 'text'>> &
   Partial<Record<'tokensIn' | 'inputTokens' | 'tokensOut' | 'outputTokens' | 'tokens', number | null>>;
 
 /** What the line under the composer shows; null while there is nothing to count. */

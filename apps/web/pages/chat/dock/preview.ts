@@ -14,7 +14,7 @@ const LEAST = 160;
 const BORDERS = 2;
 
 /** How an app is shown in a box of this inner width. */
-export function fitOf(width: number): { scale: number; height: number } {
+function fitOf(width: number): { scale: number; height: number } {
   const scale = Math.min(1, Math.max(LEAST, width - 2) / NARROW_W);
   return { scale, height: Math.max(LEAST, Math.round(NARROW_H * scale)) };
 }

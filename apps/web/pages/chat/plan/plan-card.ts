@@ -2,8 +2,8 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { $, md } from '../messages/index.ts';
 
 /** `replay` stands in the history: what became of it is told by the messages after it. */
-export type PlanState = 'fresh' | 'replay' | 'executed' | 'cancelled';
-export type PlanAction = 'run' | 'edit' | 'cancel' | 'toggle';
+type PlanState = 'fresh' | 'replay' | 'executed' | 'cancelled';
+type PlanAction = 'run' | 'edit' | 'cancel' | 'toggle';
 
 export const PLAN_STATES: Record<PlanState, string> = {
   fresh: '待确认 · 未执行',

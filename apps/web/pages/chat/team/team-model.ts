@@ -26,7 +26,7 @@ export interface TeamMember {
 
 export type TeamStatus = 'running' | 'done' | 'failed' | 'cancelled';
 
-export interface MemberApproval {
+interface MemberApproval {
   approvalId: string;
   title: string;
   status: string;

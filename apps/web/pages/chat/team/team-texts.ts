@@ -1,7 +1,7 @@
 import type { ApprovalCard } from '../messages/index.ts';
 import { normalizeMember, type TeamMember, type TeamStatus } from './team-model.ts';
 
-export type TeamCounts = Record<TeamStatus | 'total' | 'files', number>;
+type TeamCounts = Record<TeamStatus | 'total' | 'files', number>;
 
 /** How many members are how far, and how many files they made. */
 export function teamCounts(list: unknown[]): TeamCounts {

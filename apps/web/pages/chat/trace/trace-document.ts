@@ -4,7 +4,7 @@ import { clockTime, dayAndTime } from '#kit';
 const SESSION_MAX = 40;
 const RELEASE_MS = 1000;
 
-export interface TraceAbout {
+interface TraceAbout {
   title?: string;
   sessionId?: string;
   /** Milliseconds since 1970; now when absent. */

@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import { dialog } from '#kit';
 
-export interface Question {
+interface Question {
   title: string;
   content: unknown;
   /** Label of the yes. */

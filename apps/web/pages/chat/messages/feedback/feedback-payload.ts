@@ -6,10 +6,10 @@ export const FB_TEXT_MAX = 500;
 export const FB_NOTE_MAX = 500;
 export const FB_REASON_MAX = 100;
 
-export type FeedbackInput = { kind?: string } & Partial<Omit<Feedback, 'kind'>>;
+type FeedbackInput = { kind?: string } & Partial<Omit<Feedback, 'kind'>>;
 
 /** A kind that is neither is refused, never taken for a like. */
-export interface BadKind {
+interface BadKind {
   error: 'bad_kind';
   message: string;
 }

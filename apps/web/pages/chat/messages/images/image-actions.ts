@@ -3,7 +3,7 @@ import { toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
 import { imageNameOf } from '../chat-fmt.ts';
 
-export type ImageAction = 'copy' | 'download' | 'saveas' | 'reveal';
+type ImageAction = 'copy' | 'download' | 'saveas' | 'reveal';
 
 export const IMAGE_ACTIONS: [action: ImageAction, label: string][] = [
   ['copy', '复制图片'],
