@@ -2,7 +2,7 @@ import { html, nothing } from 'lit';
 import { describeError } from '#common/text';
 import { copyText, mount } from '#kit';
 import { $, desktopBridge } from '../client/index.ts';
-import { updateCheck } from '../data/updates.ts';
+import { updateCheck } from '../data/client/updates.ts';
 import {
   latestOf,
   progressText,

@@ -1,5 +1,5 @@
 import { latest } from '#kit';
-import { appStatus, appUpdates, loadApps as askForApps } from '../data/apps.ts';
+import { appStatus, appUpdates, loadApps as askForApps } from '../data/apps/apps.ts';
 import { isShown, show, sift } from './filters.ts';
 import { type AppStatus, appNamed, changed, page } from './state.ts';
 

@@ -4,7 +4,7 @@ import type { AppListItem } from '#contracts/apps';
 import { failureText, whileBusy } from '#kit';
 import { appFrame } from '../cards/app-frame.ts';
 import { openOutside } from '../client/index.ts';
-import { appFileUrl, appSource, exportedApp, loadApps, packApp } from '../data/apps.ts';
+import { appFileUrl, appSource, exportedApp, loadApps, packApp } from '../data/apps/apps.ts';
 import { openSubmit } from './publish/submission.ts';
 import { appNamed, changed, page } from './state.ts';
 import { rollback } from './upgrade.ts';

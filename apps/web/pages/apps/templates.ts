@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import type { AppTemplate } from '#contracts/app-work';
 import { mount, twoDigits, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
-import { appTemplates, createApp } from '../data/apps.ts';
+import { appTemplates, createApp } from '../data/apps/apps.ts';
 import { loadWith, loadWithUpdates } from './list.ts';
 import { showDraft } from './zones.ts';
 

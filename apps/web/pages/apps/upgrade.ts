@@ -1,5 +1,5 @@
 import { confirm, dialog, type Reply } from '#kit';
-import { rollBackApp, upgradeApp } from '../data/apps.ts';
+import { rollBackApp, upgradeApp } from '../data/apps/apps.ts';
 import { loadWith, loadWithUpdates } from './list.ts';
 import { page } from './state.ts';
 

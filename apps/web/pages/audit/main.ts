@@ -4,7 +4,7 @@ import type { AuditEntry, AuditOutcome } from '#contracts/audit';
 import { latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
 import { askAtField, planeInUse } from '../cards/plane.ts';
 import { $ } from '../client/index.ts';
-import { type AuditFilters, auditEntries } from '../data/audit.ts';
+import { type AuditFilters, auditEntries } from '../data/station/audit.ts';
 
 const PERIOD_MS = 2000;
 const TONES: Record<AuditOutcome, Tone> = { success: 'ok', denied: 'bad', approval_required: 'warn', error: 'info' };

@@ -1,6 +1,6 @@
 import { $ } from '../client/index.ts';
-import { dataKey } from '../data/data-key.ts';
 import { askRaw, type RawReply } from '../data/raw.ts';
+import { dataKey } from '../data/station/data-key.ts';
 
 const SHOWN = 12;
 

@@ -2,7 +2,7 @@ import { html, render } from 'lit';
 import type { KeyView, ModelList, RuntimeSettings } from '#contracts/settings';
 import { confirm, tellShell, whileBusy } from '#kit';
 import { $, failed, say, showDamage } from '../client/index.ts';
-import { chooseModel, modelList, runtimeSettings, saveRuntimeSettings, testModel } from '../data/models.ts';
+import { chooseModel, modelList, runtimeSettings, saveRuntimeSettings, testModel } from '../data/client/models.ts';
 
 const UNREACHABLE = '读取模型配置失败：本机服务未响应';
 

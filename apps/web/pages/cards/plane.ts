@@ -1,6 +1,6 @@
 import { $ } from '../client/index.ts';
+import { serviceSettings } from '../data/client/services.ts';
 import { findGateway } from '../data/gateway.ts';
-import { serviceSettings } from '../data/services.ts';
 
 /**
  * Who answers for capabilities and their audit: `v1` is the data asset service, `legacy` the gateway itself, where no

@@ -1,6 +1,6 @@
 import type { AppListItem } from '#contracts/apps';
 import { actionDialog, dialog, failureText } from '#kit';
-import { renameApp } from '../data/apps.ts';
+import { renameApp } from '../data/apps/apps.ts';
 import { displayName } from './app-words.ts';
 
 const TITLE = '重命名应用';

@@ -1,5 +1,5 @@
 import { tellShell, toast } from '#kit';
-import { marketSignInUrl } from '../data/accounts.ts';
+import { marketSignInUrl } from '../data/client/accounts.ts';
 import { NO_MARKET } from './not-set-up.ts';
 
 /**

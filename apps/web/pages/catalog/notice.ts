@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { tellShell, whileBusy } from '#kit';
-import { refreshDataKey } from '../data/accounts.ts';
+import { refreshDataKey } from '../data/client/accounts.ts';
 import { startCatalogRetry } from './loading/key-wait.ts';
 import { loadAll } from './loading/load.ts';
 import { state } from './state.ts';

@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { CatalogHit, CatalogSearch } from '#contracts/catalog-views';
 import { failureText, latest, toast } from '#kit';
-import { searchCatalog } from '../data/catalog.ts';
+import { searchCatalog } from '../data/station/catalog.ts';
 import { closeDrawer, openDrawer } from './drawers/drawer.ts';
 import { selectNode } from './drawers/node.ts';
 import { state } from './state.ts';

@@ -1,7 +1,7 @@
 import type { ConnectorHealth } from '#contracts/connector-health';
 import { store } from '#kit';
 import { redrawParts } from '../client/index.ts';
-import type { CatalogViews } from '../data/catalog.ts';
+import type { CatalogViews } from '../data/station/catalog.ts';
 
 export const SCALES = [
   { id: 'REAL', label: '现场接入' },

@@ -1,7 +1,7 @@
 import { cutPoints } from '#common/text';
 import type { DueItem, RunnerState } from '#contracts/schedules';
 import type { Reply } from '#kit';
-import { dueRuns, notePresence, reportRun } from '../data/schedules.ts';
+import { dueRuns, notePresence, reportRun } from '../data/chat/schedules.ts';
 import { S } from './chat-state.ts';
 import { addNotice } from './messages/index.ts';
 import { enqueueProgrammatic } from './turns/composer.ts';

@@ -10,6 +10,8 @@ import { initGoal } from './goal/chat-goal.ts';
 import { $, refocus } from './messages/index.ts';
 import { initMode, initSessionPlugins } from './modes/chat-modes.ts';
 import { initPlanSwitch, setPlanExecutor } from './plan/chat-plan.ts';
+import { clearQueueStore } from './queue/queue.ts';
+import { initQueueUi, reportLostFiles } from './queue/queue-tray.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
 import { bindKeys } from './screen/keys.ts';
 import { bindPictures } from './screen/pictures.ts';
@@ -22,8 +24,6 @@ import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { restoreTraceForSession } from './turns/chat-run.ts';
 import { pumpQueue, send, sendPlanExecution, sendText } from './turns/composer.ts';
 import { clearKept, keepDraft } from './turns/kept.ts';
-import { clearQueueStore } from './turns/queue.ts';
-import { initQueueUi, reportLostFiles } from './turns/queue-tray.ts';
 
 findGateway(MOCK_BASE);
 const address = new URLSearchParams(location.search);

@@ -1,5 +1,5 @@
 import { type ActionDialogOptions, actionDialog as dialog } from '#kit';
-import { t } from './prefs.ts';
+import { t } from './looks/prefs.ts';
 
 /** The kit's dialog with its own button in the user's language. */
 export function actionDialog(options: ActionDialogOptions): void {

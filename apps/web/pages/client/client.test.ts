@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { brandTitle } from './brand.ts';
-import { scaled } from './prefs.ts';
+import { brandTitle } from './looks/brand.ts';
+import { scaled } from './looks/prefs.ts';
 
 test('text sizes are rounded to a tenth, halves up', () => {
   const sizes = (scale: number) => [12, 13, 14, 15, 16, 18, 22, 28].map((px) => scaled(px, scale)).join(' ');

@@ -1,8 +1,8 @@
 import type { DesktopBridge } from '#contracts/desktop';
-import { applyBrand, type Brand, startBrand } from './brand.ts';
 import { type DavudovEnv, openEnv } from './env.ts';
-import { type DavudovPrefs, startPrefs } from './prefs.ts';
-import { type DavudovTheme, startTheme, wireThemeSelect } from './theme.ts';
+import { applyBrand, type Brand, startBrand } from './looks/brand.ts';
+import { type DavudovPrefs, startPrefs } from './looks/prefs.ts';
+import { type DavudovTheme, startTheme, wireThemeSelect } from './looks/theme.ts';
 
 declare global {
   interface Window {

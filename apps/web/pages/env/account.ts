@@ -1,9 +1,9 @@
 import { signIn } from '../cards/sign-in.ts';
 import { openOutside } from '../client/index.ts';
-import { accountStatus } from '../data/accounts.ts';
-import { askMarketDirectly } from '../data/environments.ts';
+import { askMarketDirectly } from '../data/apps/environments.ts';
+import { accountStatus } from '../data/client/accounts.ts';
+import { marketRoot } from '../data/client/services.ts';
 import { findGateway } from '../data/gateway.ts';
-import { marketRoot } from '../data/services.ts';
 import { load } from './load.ts';
 import { redraw, state } from './state.ts';
 

@@ -1,6 +1,6 @@
 import type { Reply } from '#kit';
 import { NO_MARKET } from '../cards/not-set-up.ts';
-import { appRelease, environmentsOverview, myEnvironments, myEnvRequests } from '../data/environments.ts';
+import { appRelease, environmentsOverview, myEnvironments, myEnvRequests } from '../data/apps/environments.ts';
 import { httpError } from './faults.ts';
 import { authNotice, redraw, setNotice, state } from './state.ts';
 

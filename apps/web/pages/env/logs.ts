@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { PublicSnapshot } from '#contracts/environments';
 import type { MyEnvRow } from '#contracts/market-environments';
 import { drawer, exactTime, latest } from '#kit';
-import { myEnvironment } from '../data/environments.ts';
+import { myEnvironment } from '../data/apps/environments.ts';
 import { copyButton } from './copy-button.ts';
 import { httpError, noticeSignedOut } from './faults.ts';
 import { envName } from './state.ts';

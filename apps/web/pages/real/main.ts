@@ -4,8 +4,8 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
 import { $ } from '../client/index.ts';
-import { dataKey } from '../data/data-key.ts';
 import { askGateway } from '../data/gateway.ts';
+import { dataKey } from '../data/station/data-key.ts';
 
 type Device = Pick<EngineDevice, 'deviceCode' | 'deviceName' | 'online'>;
 type Value = Pick<EngineProperty, 'code' | 'value'> & Partial<EngineProperty>;

@@ -1,7 +1,7 @@
 import '../client/page.ts';
 import { latest, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
-import { acceptanceText } from '../data/diagnostics.ts';
+import { acceptanceText } from '../data/client/diagnostics.ts';
 
 const AWAY = '本机服务未响应。确认客户端已启动，再点「重新生成」。';
 

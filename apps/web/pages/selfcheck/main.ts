@@ -3,7 +3,7 @@ import { html, nothing } from 'lit';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
 import { copyText, dayAndTime, failureText, mount, orDash, pageState, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
-import { selfCheck } from '../data/diagnostics.ts';
+import { selfCheck } from '../data/client/diagnostics.ts';
 
 const LEVELS = { ok: '通过', warn: '提示', error: '阻断' };
 

@@ -1,6 +1,6 @@
 import { confirm, tellShell, whileBusy } from '#kit';
 import { $, failed, say } from '../client/index.ts';
-import { deleteSession, loadSessions } from '../data/sessions.ts';
+import { deleteSession, loadSessions } from '../data/chat/sessions.ts';
 import { loadUsage } from './usage.ts';
 
 /** The most that the gateway lists, and so the most that one click clears. */

@@ -2,8 +2,8 @@ import { html } from 'lit';
 import type { ChatHealth } from '#contracts/chat';
 import { facts, mount, pageState } from '#kit';
 import { $ } from '../client/index.ts';
-import { chatHealth } from '../data/chat.ts';
-import { modelList } from '../data/models.ts';
+import { chatHealth } from '../data/chat/chat.ts';
+import { modelList } from '../data/client/models.ts';
 
 const state = { health: undefined as ChatHealth | undefined, model: '…', failed: false };
 let redraw = () => {};

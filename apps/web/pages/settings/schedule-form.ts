@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { ScheduleCheck, ScheduleView } from '#contracts/schedules';
 import { failureText, latest } from '#kit';
-import { checkRule, saveTask, type TaskText } from '../data/schedules.ts';
+import { checkRule, saveTask, type TaskText } from '../data/chat/schedules.ts';
 
 const NAME_MAX = 120;
 const PRESETS = ['每天 9:00', '工作日 18:00', '每 30 分钟', '每天 8:30'];

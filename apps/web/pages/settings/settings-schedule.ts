@@ -3,7 +3,7 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { ScheduleView } from '#contracts/schedules';
 import { mount, type Reply, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
-import { deleteTask, enableTask, runTaskNow, scheduleList } from '../data/schedules.ts';
+import { deleteTask, enableTask, runTaskNow, scheduleList } from '../data/chat/schedules.ts';
 import { clearForm, fillForm, sayInForm, scheduleForm } from './schedule-form.ts';
 
 const card = {

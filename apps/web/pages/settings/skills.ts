@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { SkillSummary } from '#contracts/settings';
 import { facts, mount, pageState } from '#kit';
 import { $, failed } from '../client/index.ts';
-import { skillList, skillText } from '../data/skills.ts';
+import { skillList, skillText } from '../data/client/skills.ts';
 
 const state = {
   skills: undefined as SkillSummary[] | undefined,

@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { WorkspaceEntry } from '#contracts/sessions';
 import { mount, whileBusy } from '#kit';
 import { $, failed, say, showDamage } from '../client/index.ts';
-import { chooseWorkspace, workspaceChoice, workspaceFiles } from '../data/workspace.ts';
+import { chooseWorkspace, workspaceChoice, workspaceFiles } from '../data/client/workspace.ts';
 
 const SHOWN = 12;
 

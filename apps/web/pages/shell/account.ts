@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { latest, layer, toast } from '#kit';
 import { $, t } from '../client/index.ts';
-import { accountStatus } from '../data/accounts.ts';
+import { accountStatus } from '../data/client/accounts.ts';
 import { go } from './navigate.ts';
 import { goLogin, logoutToAccountless, openMarketConsole } from './sign-in.ts';
 import type { View } from './views.ts';

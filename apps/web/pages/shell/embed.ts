@@ -1,7 +1,7 @@
 import { onMessage, type ShellMessage, tellShell } from '#kit';
 import { applyHostTheme } from '../client/index.ts';
 import { go } from './navigate.ts';
-import { checkNetwork } from './network.ts';
+import { checkNetwork } from './status/network.ts';
 import { isView, replacePages, type View } from './views.ts';
 
 const NETWORK_MS = 30_000;

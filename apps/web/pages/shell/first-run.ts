@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import { layer, store } from '#kit';
 import { t } from '../client/index.ts';
-import { serviceSettings } from '../data/services.ts';
+import { serviceSettings } from '../data/client/services.ts';
 
 const SKIP_KEY = 'davudov.skipFirstRun';
 

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { timeAgo, whileBusy } from '#kit';
-import type { WebChatRow } from '../data/web-chat.ts';
+import type { WebChatRow } from '../data/chat/web-chat.ts';
 import { focusRow, selectName } from './places.ts';
 import { endRename, newSession, openSession, pressDelete } from './sessions.ts';
 import { change, state } from './state.ts';

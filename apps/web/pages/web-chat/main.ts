@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit';
 import { mount } from '#kit';
 import { $ } from '../client/dom.ts';
-import { webChatFault, webChatModel } from '../data/web-chat.ts';
+import { webChatFault, webChatModel } from '../data/chat/web-chat.ts';
 import { sessionList } from './list.ts';
 import { loadSessions, openSession } from './sessions.ts';
 import { type Bubble, change, drawWith, hint, state } from './state.ts';

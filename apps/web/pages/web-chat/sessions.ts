@@ -7,7 +7,7 @@ import {
   webChatFault,
   webChatSession,
   webChatSessions,
-} from '../data/web-chat.ts';
+} from '../data/chat/web-chat.ts';
 import { focusQuestion, focusRow, scrollToEnd } from './places.ts';
 import { change, hint, newestPlace, state } from './state.ts';
 

@@ -1,6 +1,6 @@
 import { WEB_CHAT_CONTEXT, type WebChatEntry } from '#contracts/web-chat';
 import { latest } from '#kit';
-import type { WebChatRow } from '../data/web-chat.ts';
+import type { WebChatRow } from '../data/chat/web-chat.ts';
 
 /** A message as the page shows it. */
 export interface Bubble {

@@ -1,4 +1,4 @@
-import { sendWebChat, webChatFault } from '../data/web-chat.ts';
+import { sendWebChat, webChatFault } from '../data/chat/web-chat.ts';
 import { scrollToEnd } from './places.ts';
 import { loadSessions } from './sessions.ts';
 import { type Bubble, change, hint, newestPlace, sentContext, state } from './state.ts';

@@ -3,7 +3,7 @@ import { live } from 'lit/directives/live.js';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Reply, statusTag, whileBusy } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
-import { requestKey } from '../../data/app-keys.ts';
+import { requestKey } from '../../data/apps/app-keys.ts';
 import { domainName } from '../data-scopes.ts';
 import { callout } from './callouts.ts';
 import { catalogPicker, loadCatalog } from './catalog-picker.ts';

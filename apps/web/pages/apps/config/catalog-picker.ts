@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import { catalogNodes } from '../../data/catalog.ts';
+import { catalogNodes } from '../../data/station/catalog.ts';
 import type { Config, Wish } from './records.ts';
 import { addPicked } from './wish.ts';
 

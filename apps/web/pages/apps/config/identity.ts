@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { DataKeyStatus } from '#contracts/app-keys';
 import { copyText, facts, statusTag, whileBusy } from '#kit';
 import { openOutside } from '../../client/index.ts';
-import { marketRoot } from '../../data/services.ts';
+import { marketRoot } from '../../data/client/services.ts';
 import { fmtTime } from '../formats.ts';
 import { callout } from './callouts.ts';
 import { type KeyAct, type KeyAction, keyDesc, keyState } from './key-state.ts';

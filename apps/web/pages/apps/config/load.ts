@@ -1,6 +1,6 @@
 import type { DataKeyStatus } from '#contracts/app-keys';
 import { latest } from '#kit';
-import { dataKeyStatus, writeKeyBack } from '../../data/app-keys.ts';
+import { dataKeyStatus, writeKeyBack } from '../../data/apps/app-keys.ts';
 import { type Config, say } from './records.ts';
 
 const newest = latest();

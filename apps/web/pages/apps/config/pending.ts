@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
 import { facts, whileBusy } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
-import { withdrawKeyRequest } from '../../data/app-keys.ts';
+import { withdrawKeyRequest } from '../../data/apps/app-keys.ts';
 import { fmtTime } from '../formats.ts';
 import { callout } from './callouts.ts';
 import { loadData, refreshData } from './load.ts';

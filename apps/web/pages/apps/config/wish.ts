@@ -1,5 +1,5 @@
 import { buildScopes } from '../../cards/data-words.ts';
-import type { KeyWish } from '../../data/app-keys.ts';
+import type { KeyWish } from '../../data/apps/app-keys.ts';
 import { declaredRows, permissionRow, requestRows, rowStatus } from './permissions.ts';
 import type { Config, PermissionRow, PurposeId, Slot, WantedRow, Wish } from './records.ts';
 

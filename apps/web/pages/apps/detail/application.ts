@@ -1,6 +1,6 @@
 import { html, render } from 'lit';
 import { type Control, form } from '#kit';
-import { type KeyWish, requestKey, requestKeyAtMarket } from '../../data/app-keys.ts';
+import { type KeyWish, requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
 import { loadKey } from './key-data.ts';
 import { reasonOf } from './load.ts';
 import type { Detail } from './records.ts';

@@ -3,7 +3,7 @@ import { deepFreeze } from '#common/text';
 import { ENV_TYPE_LABEL } from '#contracts/environments';
 import { orDash, statusTag } from '#kit';
 import { leadTo } from '../../client/index.ts';
-import { appEnvironments, myEnvironments } from '../../data/environments.ts';
+import { appEnvironments, myEnvironments } from '../../data/apps/environments.ts';
 import { nameIn } from '../data-scopes.ts';
 import { read, reasonOf, whenRead } from './load.ts';
 import type { Detail, EnvironmentRow, Named } from './records.ts';

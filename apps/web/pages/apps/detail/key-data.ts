@@ -1,6 +1,6 @@
 import { asRecord, deepFreeze, isRecord, recordsIn, textOf } from '#common/text';
 import { statusTag } from '#kit';
-import { dataKeyAtMarket, dataKeyStatus } from '../../data/app-keys.ts';
+import { dataKeyAtMarket, dataKeyStatus } from '../../data/apps/app-keys.ts';
 import { read, reasonOf } from './load.ts';
 import type { Detail, KeyData, Named } from './records.ts';
 

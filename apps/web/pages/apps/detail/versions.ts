@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { deepFreeze, newestFirst, recordsIn, textOf } from '#common/text';
 import type { GateCheck } from '#contracts/market-apps';
 import { statusTag, type Tone } from '#kit';
-import { appRelease, appVersions } from '../../data/environments.ts';
+import { appRelease, appVersions } from '../../data/apps/environments.ts';
 import { nameIn } from '../data-scopes.ts';
 import { fmtTime } from '../formats.ts';
 import { fmtBytes } from './bytes.ts';

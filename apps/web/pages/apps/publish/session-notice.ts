@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import { dialog } from '#kit';
 import { openOutside } from '../../client/index.ts';
-import { marketRoot } from '../../data/services.ts';
+import { marketRoot } from '../../data/client/services.ts';
 import { publisher } from './session.ts';
 
 /** What may help when there is no session to publish in. */

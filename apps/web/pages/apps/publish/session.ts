@@ -1,5 +1,5 @@
-import { accountStatus } from '../../data/accounts.ts';
-import { publishSession } from '../../data/publishing.ts';
+import { publishSession } from '../../data/apps/publishing.ts';
+import { accountStatus } from '../../data/client/accounts.ts';
 import { refreshStatuses } from '../list.ts';
 import { changed } from '../state.ts';
 

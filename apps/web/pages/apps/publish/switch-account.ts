@@ -1,5 +1,5 @@
 import { failureText, formDialog } from '#kit';
-import { signInPublisher } from '../../data/publishing.ts';
+import { signInPublisher } from '../../data/apps/publishing.ts';
 import { resyncSession } from './session.ts';
 
 /** Lets another developer publish from this client. True once that one is signed in. The page keeps no password. */

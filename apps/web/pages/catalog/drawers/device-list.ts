@@ -1,6 +1,6 @@
 import type { RealDevice } from '#contracts/catalog';
 import { failureText, type Reply } from '#kit';
-import { realDevices } from '../../data/devices.ts';
+import { realDevices } from '../../data/station/devices.ts';
 
 const FRESH_MS = 30_000;
 

@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { DeviceProperty, RealDevice } from '#contracts/catalog';
 import { dataTable, orDash, pageState, whileBusy } from '#kit';
-import { deviceProperties } from '../../data/devices.ts';
+import { deviceProperties } from '../../data/station/devices.ts';
 import { localTime } from '../figures.ts';
 import { deviceFault } from './device-list.ts';
 import { openDrawer } from './drawer.ts';

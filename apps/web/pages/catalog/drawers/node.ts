@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { CatalogNodeDetail } from '#contracts/catalog-views';
 import { facts, failureText, latest, toast } from '#kit';
-import { catalogNode } from '../../data/catalog.ts';
+import { catalogNode } from '../../data/station/catalog.ts';
 import { figure, percent } from '../figures.ts';
 import { state } from '../state.ts';
 import { openDrawer } from './drawer.ts';

@@ -1,8 +1,8 @@
 import { html } from 'lit';
 import { failureText, type Layer, latest, layer } from '#kit';
-import { loadApps } from '../../data/apps.ts';
-import { appDataUsage, catalogNodes } from '../../data/catalog.ts';
-import { myDataRequests, requestData } from '../../data/data-requests.ts';
+import { loadApps } from '../../data/apps/apps.ts';
+import { appDataUsage, catalogNodes } from '../../data/station/catalog.ts';
+import { myDataRequests, requestData } from '../../data/station/data-requests.ts';
 import { state } from '../state.ts';
 import { grant, wishesOf } from './state.ts';
 import { type GrantActions, grantForm } from './view.ts';

@@ -5,7 +5,7 @@ import type { SystemNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { orDash, pageState } from '#kit';
 import { requestTag } from '../../cards/data-requests.ts';
-import { gapsUrl } from '../../data/catalog.ts';
+import { gapsUrl } from '../../data/station/catalog.ts';
 import { figure } from '../figures.ts';
 import { state } from '../state.ts';
 import { grant } from './state.ts';

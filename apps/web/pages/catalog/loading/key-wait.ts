@@ -1,4 +1,4 @@
-import { accountStatus, refreshDataKey } from '../../data/accounts.ts';
+import { accountStatus, refreshDataKey } from '../../data/client/accounts.ts';
 
 const TICK_MS = 3000;
 const TICKS = 41;

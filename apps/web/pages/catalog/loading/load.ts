@@ -1,9 +1,9 @@
 import { failureText, latest, type Reply } from '#kit';
 import type { RunEnv } from '../../client/env.ts';
-import { accountStatus } from '../../data/accounts.ts';
-import { type CatalogViews, catalogView } from '../../data/catalog.ts';
+import { accountStatus } from '../../data/client/accounts.ts';
+import { marketRoot } from '../../data/client/services.ts';
 import { findGateway, gateway } from '../../data/gateway.ts';
-import { marketRoot } from '../../data/services.ts';
+import { type CatalogViews, catalogView } from '../../data/station/catalog.ts';
 import { figure, localTime, pointCount } from '../figures.ts';
 import { type CatalogPageState, change, state } from '../state.ts';
 import { startCatalogRetry, stopWaiting } from './key-wait.ts';

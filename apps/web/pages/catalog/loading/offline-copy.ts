@@ -1,5 +1,5 @@
 import { store } from '#kit';
-import type { CatalogViews } from '../../data/catalog.ts';
+import type { CatalogViews } from '../../data/station/catalog.ts';
 
 const KEY = 'davudov.catalog.snapshot.v1';
 const LIFETIME_MS = 6 * 3600 * 1000;

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { asRecord } from '#common/text';
 import type { ConnectorProbe } from '#contracts/connector-health';
 import { failureText, orDash, pageState, statusTag, toast } from '#kit';
-import { connectorHealth, connectorsHealth } from '../../data/connectors.ts';
+import { connectorHealth, connectorsHealth } from '../../data/station/connectors.ts';
 import { figure, localTime } from '../figures.ts';
 import { change, state } from '../state.ts';
 

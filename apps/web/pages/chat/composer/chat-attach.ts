@@ -1,7 +1,7 @@
 import { html, render } from 'lit';
 import { cutUnits, describeError } from '#common/text';
 import type { UploadResult } from '#contracts/uploads';
-import { recogniseText, uploadFile } from '../../data/uploads.ts';
+import { recogniseText, uploadFile } from '../../data/chat/uploads.ts';
 import { S } from '../chat-state.ts';
 import { $, addMsg, fileToB64, fmtSize } from '../messages/index.ts';
 import type { DeliveredFile, PendingAttachment } from '../records.ts';

@@ -1,5 +1,5 @@
 import { failureText, tellShell, toast } from '#kit';
-import { exportedSession } from '../../data/sessions.ts';
+import { exportedSession } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
 import { planEnabled, syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';

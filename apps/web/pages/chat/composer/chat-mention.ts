@@ -1,5 +1,5 @@
 import type { SessionArtifactRow } from '#contracts/sessions';
-import { sessionArtifacts } from '../../data/sessions.ts';
+import { sessionArtifacts } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
 

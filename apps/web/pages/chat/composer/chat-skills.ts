@@ -2,7 +2,7 @@ import { html, render } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { SkillSummary } from '#contracts/settings';
 import { store } from '#kit';
-import { skillList } from '../../data/skills.ts';
+import { skillList } from '../../data/client/skills.ts';
 import { S, sessionKey } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 import { type Popup, popup } from '../screen/popup.ts';

@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { SessionReplay } from '#contracts/sessions';
 import { latest, tellShell } from '#kit';
-import { modelSettings } from '../../data/models.ts';
-import { sessionHistory } from '../../data/sessions.ts';
+import { sessionHistory } from '../../data/chat/sessions.ts';
+import { modelSettings } from '../../data/client/models.ts';
 import { S } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 import { popup } from '../screen/popup.ts';

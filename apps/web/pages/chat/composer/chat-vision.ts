@@ -1,6 +1,6 @@
 import { asRecord, isRecord } from '#common/text';
 import { fileSize, onMessage } from '#kit';
-import { modelSettings } from '../../data/models.ts';
+import { modelSettings } from '../../data/client/models.ts';
 import type { DeliveredFile } from '../records.ts';
 
 // Pictures reach the model in one of two ways: it looks at them itself, or reads the text that this machine found in them.

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { ModelChoice, ModelList } from '#contracts/settings';
 import { dialog, type Layer, type Reply, tellShell, toast } from '#kit';
-import { chooseModel, modelList } from '../../data/models.ts';
+import { chooseModel, modelList } from '../../data/client/models.ts';
 import { S } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 

@@ -1,6 +1,6 @@
 import type { AppListItem } from '#contracts/apps';
 import { latest } from '#kit';
-import { appRevisions, appStatus, loadApps } from '../../data/apps.ts';
+import { appRevisions, appStatus, loadApps } from '../../data/apps/apps.ts';
 import { dock } from './dock-state.ts';
 
 interface Listener {

@@ -3,8 +3,8 @@ import type { CatalogCoverage, CatalogSystemRow } from '#contracts/catalog-views
 import type { DataRequest } from '#contracts/data-service';
 import { clockTime, latest, monthAndDay, statusTag, tellShell } from '#kit';
 import { requestTag } from '../../cards/data-requests.ts';
-import { catalogCoverage, catalogSystems } from '../../data/catalog.ts';
-import { myDataRequests } from '../../data/data-requests.ts';
+import { catalogCoverage, catalogSystems } from '../../data/station/catalog.ts';
+import { myDataRequests } from '../../data/station/data-requests.ts';
 import { $ } from '../messages/index.ts';
 import { type Badge, setBadge } from './dock-tabs.ts';
 

@@ -1,10 +1,10 @@
 import { actionDialog, formDialog, toast } from '#kit';
 import { NO_MARKET } from '../../cards/not-set-up.ts';
 import { openOutside } from '../../client/index.ts';
-import { accountStatus, marketSignInUrl } from '../../data/accounts.ts';
-import { catalogSystems } from '../../data/catalog.ts';
-import { requestData } from '../../data/data-requests.ts';
-import { marketRoot, serviceSettings } from '../../data/services.ts';
+import { accountStatus, marketSignInUrl } from '../../data/client/accounts.ts';
+import { marketRoot, serviceSettings } from '../../data/client/services.ts';
+import { catalogSystems } from '../../data/station/catalog.ts';
+import { requestData } from '../../data/station/data-requests.ts';
 
 const USUAL_DAYS = 30;
 

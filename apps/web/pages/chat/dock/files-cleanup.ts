@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit';
 import type { CleanupReport } from '#contracts/outcomes';
 import { type Layer, layer, type Reply } from '#kit';
-import { clearArtifacts, clearBrokenArtifacts } from '../../data/artifacts.ts';
+import { clearArtifacts, clearBrokenArtifacts } from '../../data/chat/artifacts.ts';
 import { S } from '../chat-state.ts';
 import { dropArts } from '../messages/artifacts/artifact-list.ts';
 import { dropCachedArts } from '../turns/chat-cache.ts';

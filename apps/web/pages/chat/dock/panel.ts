@@ -1,6 +1,6 @@
 import { store } from '#kit';
 import { splitter } from '../../client/index.ts';
-import { accountStatus } from '../../data/accounts.ts';
+import { accountStatus } from '../../data/client/accounts.ts';
 import { $ } from '../messages/index.ts';
 
 const OPEN_KEY = 'davudov.panel';

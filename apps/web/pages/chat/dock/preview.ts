@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { type Layer, layer } from '#kit';
 import { appFrame } from '../../cards/app-frame.ts';
 import { displayName } from '../../cards/app-words.ts';
-import { appFileUrl } from '../../data/apps.ts';
+import { appFileUrl } from '../../data/apps/apps.ts';
 import { $ } from '../messages/index.ts';
 import { dock } from './dock-state.ts';
 import { uncoverChat } from './panel.ts';

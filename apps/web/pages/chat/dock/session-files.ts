@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { SessionArtifactRow } from '#contracts/sessions';
 import { clockTime, failureText, latest, mount } from '#kit';
-import { sessionArtifacts } from '../../data/sessions.ts';
+import { sessionArtifacts } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { openArtifactPreview } from '../messages/artifacts/artifact-preview.ts';
 import { dedupeArts, kindOf, SOURCES } from '../messages/artifacts/artifact-records.ts';

@@ -1,10 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { GoalStatus, GoalView } from '#contracts/goals';
 import { mount } from '#kit';
-import { changeGoal } from '../../data/goals.ts';
+import { changeGoal } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { $, addNotice, refocus } from '../messages/index.ts';
-import { currentQueue, onQueueChange, unpauseQueue } from '../turns/queue.ts';
+import { currentQueue, onQueueChange, unpauseQueue } from '../queue/queue.ts';
 import { formHtml, goalForm, openGoalDialog } from './goal-form.ts';
 import { sayLimit } from './goal-rounds.ts';
 import { accepted, goalState, onGoalChange, queueRound, renderGoalBar, roundWaits } from './goal-state.ts';

@@ -1,7 +1,7 @@
 import { cutPoints } from '#common/text';
 import { parseGoalVerdict } from '#contracts/goal-verdict';
 import { failureText } from '#kit';
-import { recordRound } from '../../data/goals.ts';
+import { recordRound } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { addNotice } from '../messages/index.ts';
 import type { RoundDoneInfo } from '../turns/send.ts';

@@ -1,10 +1,10 @@
 import { GOAL_MAX_ROUNDS, type GoalLimits, type GoalReply, type GoalView } from '#contracts/goals';
 import type { Reply } from '#kit';
-import { sessionGoal } from '../../data/goals.ts';
+import { sessionGoal } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { addNotice } from '../messages/index.ts';
+import { currentQueue } from '../queue/queue.ts';
 import { enqueueProgrammatic } from '../turns/composer.ts';
-import { currentQueue } from '../turns/queue.ts';
 import { buildContinuePrompt, goalContinueLabel } from './goal-texts.ts';
 
 /** The goal of the page's session, as the gateway last told it. */

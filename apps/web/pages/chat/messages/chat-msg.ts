@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { clockTime, monthAndDay } from '#kit';
-import { uploadUrl } from '../../data/uploads.ts';
+import { uploadUrl } from '../../data/chat/uploads.ts';
 import { attachVisionTag } from '../composer/chat-vision.ts';
 import type { MessageAttachment } from '../records.ts';
 import { showAnswer } from './artifacts/artifact-list.ts';

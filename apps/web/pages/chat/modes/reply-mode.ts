@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit';
 import type { ReplyModeChoice } from '#contracts/settings';
 import { store } from '#kit';
-import { replyModes } from '../../data/chat.ts';
+import { replyModes } from '../../data/chat/chat.ts';
 import { S, sessionKey } from '../chat-state.ts';
 import { syncSkillsUi } from '../composer/chat-skills.ts';
 import { $ } from '../messages/index.ts';

@@ -2,7 +2,7 @@ import { html, render } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { PluginSummary } from '#contracts/plugins';
 import { store } from '#kit';
-import { pluginLibrary } from '../../data/plugins.ts';
+import { pluginLibrary } from '../../data/client/plugins.ts';
 import { S, sessionKey } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 import { popup } from '../screen/popup.ts';

@@ -1,6 +1,6 @@
 import { html, render } from 'lit';
 import type { ChatHealth } from '#contracts/chat';
-import { chatHealth } from '../../data/chat.ts';
+import { chatHealth } from '../../data/chat/chat.ts';
 import { $ } from '../messages/index.ts';
 
 /** Says in the page's header whether the agent can work. */

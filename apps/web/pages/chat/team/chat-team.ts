@@ -1,4 +1,4 @@
-import { turnTeam } from '../../data/teams.ts';
+import { turnTeam } from '../../data/chat/teams.ts';
 import { followSoon, mergeApprovals } from '../messages/index.ts';
 import { applyAgentEvent, applyAgents, cancelRunning, renderTeam } from './team-card.ts';
 import {

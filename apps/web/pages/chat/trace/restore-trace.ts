@@ -1,5 +1,5 @@
 import { html, render } from 'lit';
-import { fetchJobSummary, latestJob } from '../../data/chat.ts';
+import { fetchJobSummary, latestJob } from '../../data/chat/chat.ts';
 import { S } from '../chat-state.ts';
 import {
   approvalsFromSteps,

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, latest, layer } from '#kit';
-import { sessionHistory } from '../../data/sessions.ts';
+import { sessionHistory } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { copy, stepsHtml, type TimelineStep, traceJson } from '../messages/index.ts';
 import { moveChoice } from '../screen/choice-keys.ts';

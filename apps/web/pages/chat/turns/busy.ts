@@ -1,7 +1,7 @@
 import { tellShell } from '#kit';
 import { S } from '../chat-state.ts';
 import { $, refocus } from '../messages/index.ts';
-import { renderQueue } from './queue.ts';
+import { renderQueue } from '../queue/queue.ts';
 
 const LOOK = {
   idle: { hint: 'Enter 发送 · Shift+Enter 换行', send: '发送（Enter）' },

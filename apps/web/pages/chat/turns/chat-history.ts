@@ -1,7 +1,7 @@
 import { render } from 'lit';
 import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
 import { failureText, pageState } from '#kit';
-import { sessionHistory } from '../../data/sessions.ts';
+import { sessionHistory } from '../../data/chat/sessions.ts';
 import { historyState, S, setSession } from '../chat-state.ts';
 import { showUsage } from '../composer/chat-usage.ts';
 import { attachChangeButton } from '../messages/diff/chat-diff.ts';

@@ -1,14 +1,14 @@
 import type { ChatStreamEvent, DoneEvent, JobSummary } from '#contracts/chat';
 import { failureText, type Reply } from '#kit';
-import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } from '../../data/chat.ts';
+import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } from '../../data/chat/chat.ts';
 import { historyState, S } from '../chat-state.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
+import { pauseQueue } from '../queue/queue.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
 import { lastTurn } from './chat-history.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
 import { endForgotten } from './forgotten-job.ts';
 import { forgetJob, keptJob } from './kept.ts';
-import { pauseQueue } from './queue.ts';
 import { fail, finish, type RunInfo } from './run-outcome.ts';
 import { adoptSession } from './session.ts';
 

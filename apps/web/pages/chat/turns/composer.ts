@@ -4,9 +4,6 @@ import { takeFiles } from '../composer/chat-attach.ts';
 import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
 import { $, addNotice, scrollToEnd } from '../messages/index.ts';
 import { markAllPlanExecuted, PLAN_EXEC_TEXT, planEnabled } from '../plan/chat-plan.ts';
-import type { QueueItem, Sending, SendPayload } from '../records.ts';
-import { cancelCurrent, onJobOver } from './chat-job.ts';
-import { LAST_SEND_KEY } from './kept.ts';
 import {
   clipText,
   currentQueue,
@@ -18,7 +15,10 @@ import {
   renderQueue,
   takeQueueItem,
   unpauseQueue,
-} from './queue.ts';
+} from '../queue/queue.ts';
+import type { QueueItem, Sending, SendPayload } from '../records.ts';
+import { cancelCurrent, onJobOver } from './chat-job.ts';
+import { LAST_SEND_KEY } from './kept.ts';
 import { sendNow } from './send.ts';
 
 const DUPLICATE_MS = 6000;

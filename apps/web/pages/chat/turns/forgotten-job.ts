@@ -1,5 +1,5 @@
 import { failureText } from '#kit';
-import { sessionHistory } from '../../data/sessions.ts';
+import { sessionHistory } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import type { HistoryRow, Sending } from '../records.ts';
 import { mergeHistory } from './chat-history.ts';

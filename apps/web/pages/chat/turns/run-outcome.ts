@@ -15,12 +15,12 @@ import {
   speaksForItself,
 } from '../messages/index.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
+import { isProgrammatic } from '../queue/queue.ts';
 import type { Sending, SendPayload } from '../records.ts';
 import { applyAgents, cancelRunning } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
 import { type CachedArtifact, remember } from './chat-cache.ts';
 import { keepUnsent } from './kept.ts';
-import { isProgrammatic } from './queue.ts';
 import type { RunView } from './run-view.ts';
 import { announce } from './session.ts';
 

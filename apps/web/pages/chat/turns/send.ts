@@ -1,6 +1,6 @@
 import type { ChatStreamEvent, DoneEvent, TurnRequest } from '#contracts/chat';
 import { failureText, type StreamEnd } from '#kit';
-import { streamTurn } from '../../data/chat.ts';
+import { streamTurn } from '../../data/chat/chat.ts';
 import { S, setSession } from '../chat-state.ts';
 import { uploadAttachments } from '../composer/chat-attach.ts';
 import { restoreQuote } from '../composer/chat-quote.ts';

@@ -2,9 +2,9 @@ import { store, tellShell } from '#kit';
 import { S, sessionKey, setSession } from '../chat-state.ts';
 import { sessionUrl } from '../messages/index.ts';
 import { migratePlanFlag, syncPlanComposer } from '../plan/chat-plan.ts';
+import { migrateQueue } from '../queue/queue.ts';
 import { migrateCache } from './chat-cache.ts';
 import { forgetJob } from './kept.ts';
-import { migrateQueue } from './queue.ts';
 
 /** What the user chose for a session; each is kept under its prefix and the session's id. */
 const CHOICES = ['davudov.skills.', 'davudov.mode.', 'davudov.plugins.'];

@@ -1,4 +1,4 @@
-import { myEnvironment, workOnEnvironment } from '../../data/environments.ts';
+import { myEnvironment, workOnEnvironment } from '../../data/apps/environments.ts';
 import { httpError, noticeSignedOut } from '../faults.ts';
 import { isProdEnv, state } from '../state.ts';
 import { type DeployState, type DeployStep, nothingRun, type StepKey } from './deploy-state.ts';

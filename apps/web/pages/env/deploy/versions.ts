@@ -1,7 +1,7 @@
 import type { VersionRow } from '#contracts/market-apps';
 import type { AppReleaseView } from '#contracts/market-releases';
 import { latest } from '#kit';
-import { appRelease, appVersions } from '../../data/environments.ts';
+import { appRelease, appVersions } from '../../data/apps/environments.ts';
 import { httpError } from '../faults.ts';
 import type { DeployState } from './deploy-state.ts';
 

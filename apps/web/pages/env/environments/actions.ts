@@ -1,6 +1,6 @@
 import type { EnvAction, MyEnvRow } from '#contracts/market-environments';
 import { confirm, exactTime, type Reply } from '#kit';
-import { workOnEnvironment } from '../../data/environments.ts';
+import { workOnEnvironment } from '../../data/apps/environments.ts';
 import { httpError, noticeSignedOut } from '../faults.ts';
 import { load } from '../load.ts';
 import { toast } from '../say.ts';

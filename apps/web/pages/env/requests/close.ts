@@ -1,6 +1,6 @@
 import type { EnvRequest } from '#contracts/market-environments';
 import { confirm } from '#kit';
-import { closeEnvRequest } from '../../data/environments.ts';
+import { closeEnvRequest } from '../../data/apps/environments.ts';
 import { requireAccount } from '../account.ts';
 import { httpError, noticeSignedOut } from '../faults.ts';
 import { load } from '../load.ts';

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit';
 import type { EnvRequest, EnvRequestDraft } from '#contracts/market-environments';
 import { confirm, drawer, type Form, form } from '#kit';
-import { sendEnvRequest } from '../../data/environments.ts';
+import { sendEnvRequest } from '../../data/apps/environments.ts';
 import { requireAccount } from '../account.ts';
 import { httpError, noticeSignedOut } from '../faults.ts';
 import { load } from '../load.ts';

@@ -1,5 +1,5 @@
 import type { MyAppRow } from '#contracts/market-center';
-import { myMarketApps } from '../../data/environments.ts';
+import { myMarketApps } from '../../data/apps/environments.ts';
 import { httpError, noticeSignedOut } from '../faults.ts';
 
 export interface OwnApps {

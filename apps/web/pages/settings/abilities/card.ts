@@ -1,7 +1,7 @@
 import type { AbilitySettings } from '#contracts/settings';
 import { failureText, mount, type Reply } from '#kit';
 import { $, say, showDamage } from '../../client/index.ts';
-import { abilitySettings, resetAbilities, saveAbilities } from '../../data/abilities.ts';
+import { abilitySettings, resetAbilities, saveAbilities } from '../../data/client/abilities.ts';
 import { abilityCards } from './cards.ts';
 import { clampInt, NUMBERS, type NumberField } from './numbers.ts';
 import { adopt, card } from './state.ts';

@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { PluginSummary } from '#contracts/plugins';
 import { mount, pageState } from '#kit';
 import { $, failed, showDamage } from '../../client/index.ts';
-import { pluginLibrary, switchPlugin } from '../../data/plugins.ts';
+import { pluginLibrary, switchPlugin } from '../../data/client/plugins.ts';
 import { ask } from './ask.ts';
 import { tell } from './message.ts';
 import { pluginCards } from './plugin-card.ts';

@@ -3,8 +3,14 @@ import { compareVersions } from '#common/versions';
 import type { CatalogueEntry } from '#contracts/settings';
 import { mount, type Reply, whileBusy } from '#kit';
 import { $ } from '../../client/index.ts';
-import { accountStatus } from '../../data/accounts.ts';
-import { installedPlugins, installPlugin, pluginCatalogue, uninstallPlugin, updatePlugin } from '../../data/plugins.ts';
+import { accountStatus } from '../../data/client/accounts.ts';
+import {
+  installedPlugins,
+  installPlugin,
+  pluginCatalogue,
+  uninstallPlugin,
+  updatePlugin,
+} from '../../data/client/plugins.ts';
 import { ask } from './ask.ts';
 import { loadPlugins } from './library.ts';
 import { type Market, marketCards } from './market-cards.ts';

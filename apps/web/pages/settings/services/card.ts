@@ -1,7 +1,7 @@
 import type { ServiceProfileView, ServicesPublicView } from '#contracts/services';
 import { whileBusy } from '#kit';
 import { $, failed, pointOut, say, showDamage } from '../../client/index.ts';
-import { changeProfiles, dataServiceHealth, type ProfileForm, serviceProfiles } from '../../data/services.ts';
+import { changeProfiles, dataServiceHealth, type ProfileForm, serviceProfiles } from '../../data/client/services.ts';
 import { bindProfiles } from './profiles.ts';
 
 const SECRETS = ['svcDataKey', 'svcEnvToken'];

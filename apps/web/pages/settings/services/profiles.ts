@@ -1,7 +1,7 @@
 import { actionDialog, confirm, whileBusy } from '#kit';
 import { refreshModelCard } from '../../cards/model-card.ts';
 import { $, failed, say } from '../../client/index.ts';
-import { changeProfiles, type ProfileForm } from '../../data/services.ts';
+import { changeProfiles, type ProfileForm } from '../../data/client/services.ts';
 
 const NAME_MAX = 31;
 

@@ -2,7 +2,7 @@ import { cutUnits } from '#common/text';
 import type { ChatFolder } from '#contracts/sessions';
 import { failureText, type Reply } from '#kit';
 import { actionDialog, quoted, t } from '../../client/index.ts';
-import { createFolder, deleteSession, dissolveFolder, renameFolder, renameSession } from '../../data/sessions.ts';
+import { createFolder, deleteSession, dissolveFolder, renameFolder, renameSession } from '../../data/chat/sessions.ts';
 import { shown, startNewChat, takeTitle, writeTitle } from '../navigate.ts';
 import { renderSessions } from './list.ts';
 import { list, paintSessions } from './list-state.ts';

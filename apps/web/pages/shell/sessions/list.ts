@@ -1,6 +1,6 @@
 import { latest } from '#kit';
 import { $ } from '../../client/index.ts';
-import { loadSessions } from '../../data/sessions.ts';
+import { loadSessions } from '../../data/chat/sessions.ts';
 import { shown, takeTitle, writeTitle } from '../navigate.ts';
 import { isRunning, list, paintSessions, takeList } from './list-state.ts';
 

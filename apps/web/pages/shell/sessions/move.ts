@@ -1,6 +1,6 @@
 import { failureText } from '#kit';
 import { $, t } from '../../client/index.ts';
-import { moveSession } from '../../data/sessions.ts';
+import { moveSession } from '../../data/chat/sessions.ts';
 import { renderSessions } from './list.ts';
 import { list } from './list-state.ts';
 

@@ -1,5 +1,5 @@
 import { asRecord, textOf, withoutSlash } from '#common/text';
-import { serviceSettings } from '../../../data/services.ts';
+import { serviceSettings } from '../../../data/client/services.ts';
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
-import { artUrl } from '../../../data/artifacts.ts';
+import { artUrl } from '../../../data/chat/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { copy } from '../copy.ts';
 import { revealArtifact } from './artifact-actions.ts';

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import { artUrl } from '../../../data/artifacts.ts';
+import { artUrl } from '../../../data/chat/artifacts.ts';
 import { artRefResolver } from '../markdown/references.ts';
 import { type MdOptions, md } from '../markdown/render.ts';
 import { artItemHtml } from './artifact-card.ts';

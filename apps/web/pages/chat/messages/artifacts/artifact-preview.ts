@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, latest, layer } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
-import { artifactText, artUrl, type TextPage } from '../../../data/artifacts.ts';
+import { artifactText, artUrl, type TextPage } from '../../../data/chat/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { md } from '../markdown/render.ts';
 import { openArtifactNative, revealArtifact } from './artifact-actions.ts';

@@ -1,5 +1,5 @@
 import type { AskAnswer, AskDoneEvent, AskQuestion } from '#contracts/chat';
-import { answerQuestion, skipQuestion } from '../../../data/chat.ts';
+import { answerQuestion, skipQuestion } from '../../../data/chat/chat.ts';
 import { askNoted, askSeen, S } from '../../chat-state.ts';
 import { addNotice } from '../chat-msg.ts';
 import { $, scrollToEnd } from '../conversation.ts';

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { ChangeDiff, ChangeRow } from '#contracts/outcomes';
 import { type Layer, latest, layer } from '#kit';
-import { changeDiff, turnChanges } from '../../../data/changes.ts';
+import { changeDiff, turnChanges } from '../../../data/chat/changes.ts';
 import { copy } from '../copy.ts';
 import { drawHunks } from './diff-rows.ts';
 import { isText, sizeTextOf, statTextOf, statusHint, statusLabel } from './diff-texts.ts';

@@ -1,5 +1,5 @@
 import { toast } from '#kit';
-import { sendFeedback } from '../../../data/feedback.ts';
+import { sendFeedback } from '../../../data/chat/feedback.ts';
 import { S } from '../../chat-state.ts';
 import { buildFeedbackPayload, clipFeedbackText } from './feedback-payload.ts';
 

@@ -1,5 +1,5 @@
 import { cutPoints } from '#common/text';
-import type { Feedback } from '../../../data/feedback.ts';
+import type { Feedback } from '../../../data/chat/feedback.ts';
 
 export const FB_REASONS = ['答非所问', '事实错误', '太长', '其他'];
 export const FB_TEXT_MAX = 500;
