@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit';
-import { tabStore, tabs, tellShell } from '#kit';
+import { tabStore, tabs } from '#kit';
+import { goToPage } from '../client/index.ts';
 import { type CatalogTab, change, state, TABS } from './state.ts';
 import { loadConnectors } from './views/connectors.ts';
 
@@ -34,9 +35,8 @@ export function focusSystem(code: string): void {
   });
 }
 
-/** The page that asks for data opens with its form. Inside the frame its address can't say so. */
+/** The page that asks for data opens with its form. */
 function backToMyData(): void {
   tabStore.set('davudov.mydata.tab', 'apply');
-  if (window.parent !== window) tellShell({ type: 'davudov:goto', view: 'mydata' });
-  else location.href = 'mydata.html?tab=apply';
+  goToPage('mydata');
 }

@@ -2,7 +2,7 @@ export { actionDialog } from './action-dialog.ts';
 export { desktopBridge } from './bridge.ts';
 export { commandOf, PAGE_ORDER } from './command-keys.ts';
 export { $ } from './dom.ts';
-export { leadTo } from './lead-to.ts';
+export { goToPage, leadTo } from './lead-to.ts';
 export { quoted, t } from './looks/prefs.ts';
 export { applyHostTheme } from './looks/theme.ts';
 export { openOutside } from './open-outside.ts';

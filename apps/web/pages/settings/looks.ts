@@ -1,5 +1,5 @@
-import { store, tellShell } from '#kit';
-import { $ } from '../client/index.ts';
+import { store } from '#kit';
+import { $, goToPage } from '../client/index.ts';
 
 /** Shared with the chat page, which sends the notifications. */
 const NOTIFY = 'davudov.notify.done';
@@ -10,8 +10,5 @@ export function startLooks(): void {
   const notify = $<HTMLInputElement>('notifyDone');
   notify.checked = store.get(NOTIFY) !== '0';
   notify.addEventListener('change', () => store.set(NOTIFY, notify.checked ? '1' : '0'));
-  $('openDisplay').addEventListener('click', () => {
-    if (window.parent === window) location.assign('./display.html');
-    else tellShell({ type: 'davudov:goto', view: 'display' });
-  });
+  $('openDisplay').addEventListener('click', () => goToPage('display'));
 }

@@ -1,8 +1,9 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { CatalogCoverage, CatalogSystemRow } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
-import { clockTime, latest, monthAndDay, statusTag, tellShell } from '#kit';
+import { clockTime, latest, monthAndDay, statusTag } from '#kit';
 import { requestTag } from '../../cards/data-requests.ts';
+import { goToPage } from '../../client/index.ts';
 import { catalogCoverage, catalogSystems } from '../../data/station/catalog.ts';
 import { myDataRequests } from '../../data/station/data-requests.ts';
 import { $ } from '../messages/index.ts';
@@ -68,7 +69,7 @@ function systemHtml(row: CatalogSystemRow, share: number | undefined): TemplateR
       ${devices || 0} 台设备 · ${points || 0} 个点位${share === undefined ? nothing : ` · 覆盖 ${share}%`}
     </div>
     ${share === undefined ? nothing : barHtml(share)}
-    <button type="button" class="link" @click=${() => tellShell({ type: 'davudov:goto', view: 'catalog' })}>在数据目录查看</button>
+    <button type="button" class="link" @click=${() => goToPage('catalog')}>在数据目录查看</button>
   </li>`;
 }
 

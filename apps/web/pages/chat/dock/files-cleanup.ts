@@ -3,8 +3,8 @@ import type { CleanupReport } from '#contracts/outcomes';
 import { type Layer, layer, type Reply } from '#kit';
 import { clearArtifacts, clearBrokenArtifacts } from '../../data/chat/artifacts.ts';
 import { S } from '../chat-state.ts';
+import { dropCachedArts } from '../history/chat-cache.ts';
 import { dropArts } from '../messages/artifacts/artifact-list.ts';
-import { dropCachedArts } from '../turns/chat-cache.ts';
 import { announce } from '../turns/session.ts';
 
 const ARTS_CLEAR_TEXT = {

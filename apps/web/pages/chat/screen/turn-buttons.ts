@@ -1,7 +1,7 @@
 import { $ } from '../messages/index.ts';
 import { attachJob } from '../turns/chat-job.ts';
 import { sendAgain } from '../turns/composer.ts';
-import { TURN_ACTION, type TurnAction } from '../turns/run-outcome.ts';
+import { TURN_ACTION, type TurnAction } from '../turns/turn-actions.ts';
 
 /** Does what the buttons under an ended turn ask for. */
 export function bindTurnActions(): void {

@@ -1,16 +1,18 @@
 import type { ChatStreamEvent, DoneEvent, JobSummary } from '#contracts/chat';
-import { failureText, type Reply } from '#kit';
-import { cancelJob, fetchJobSummary, latestJob, stopSession, streamJobEvents } from '../../data/chat/chat.ts';
+import { failureText } from '#kit';
+import { fetchJobSummary, latestJob, streamJobEvents } from '../../data/chat/chat.ts';
 import { historyState, S } from '../chat-state.ts';
+import { lastTurn } from '../history/chat-history.ts';
 import { addNotice, openAskPanel } from '../messages/index.ts';
-import { pauseQueue } from '../queue/queue.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
-import { lastTurn } from './chat-history.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
 import { endForgotten } from './forgotten-job.ts';
 import { forgetJob, keptJob } from './kept.ts';
 import { fail, finish, type RunInfo } from './run-outcome.ts';
 import { adoptSession } from './session.ts';
+import { UNHEARD } from './stop.ts';
+
+export { cancelCurrent, stopRun } from './stop.ts';
 
 // A turn outlives its connection: on the gateway it is a job that keeps its events. Only a `done` event, or a job that
 // has ended, ends a bubble; a lost connection never does.
@@ -18,13 +20,8 @@ import { adoptSession } from './session.ts';
 const POLL_MS = 1000;
 const RECONNECTS = 30;
 const DRAIN_MS = 2500;
-const NAMING_MS = 3000;
 /** A gateway that is away when a stream breaks is often back a moment later. */
 const AWAY_MS = 5000;
-
-/** Why the user's stop closed a connection: the gateway has ended the turn, or it could not be told to. */
-const STOPPED = 'stopped';
-const UNHEARD = 'unheard';
 
 /** Ends early when the signal is given. */
 function sleep(ms: number, signal?: AbortSignal): Promise<void> {
@@ -234,29 +231,4 @@ function isStored(job: JobSummary): boolean {
 function removeCopy(): void {
   const last = [...document.querySelectorAll<HTMLElement>('#msgs > .msg')].at(-1);
   if (last?.matches('.bot') && !last.querySelector('.body')?.textContent.startsWith('✗')) last.remove();
-}
-
-/** The stop button: what waits in the queue stays there until the user says so. */
-export async function stopRun(): Promise<void> {
-  pauseQueue();
-  await cancelCurrent();
-}
-
-/** Cancels the current turn on the gateway, and only that one; then closes the page's own connection to it. */
-export async function cancelCurrent(): Promise<void> {
-  const connection = S.abortCtrl; // the next turn may begin before the gateway has answered
-  const jobId = S.activeJobId || (await Promise.race([S.jobNamed, sleep(NAMING_MS)])) || '';
-  const reply = await askToStop(jobId);
-  const status = reply?.ok && reply.data?.job?.status;
-  if (status === 'done' || status === 'error') return; // it had just ended by itself, which the connection will tell
-  const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
-  connection?.abort(stopped ? STOPPED : UNHEARD);
-  if (!reply || stopped) return;
-  const failure = reply.status ? `HTTP ${reply.status}` : reply.message;
-  addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);
-}
-
-async function askToStop(jobId: string): Promise<Reply<{ job?: JobSummary }> | null> {
-  if (jobId) return cancelJob(jobId);
-  return S.sessionId ? stopSession(S.sessionId) : null;
 }

@@ -1,9 +1,9 @@
 import { store, tellShell } from '#kit';
 import { S, sessionKey, setSession } from '../chat-state.ts';
+import { migrateCache } from '../history/chat-cache.ts';
 import { sessionUrl } from '../messages/index.ts';
 import { migratePlanFlag, syncPlanComposer } from '../plan/chat-plan.ts';
 import { migrateQueue } from '../queue/queue.ts';
-import { migrateCache } from './chat-cache.ts';
 import { forgetJob } from './kept.ts';
 
 /** What the user chose for a session; each is kept under its prefix and the session's id. */

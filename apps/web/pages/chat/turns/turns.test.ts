@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { ReplayMessage } from '#contracts/sessions';
 import { MOCK_BASE } from '../chat-api.ts';
-import { readCache, writeCache } from './chat-cache.ts';
-import { mergeHistory } from './chat-history.ts';
+import { readCache, writeCache } from '../history/chat-cache.ts';
+import { mergeHistory } from '../history/history-rows.ts';
 
 test('the gateway is looked for on this machine and on the page’s own host only', () => {
   const own = 'http://127.0.0.1:18080';

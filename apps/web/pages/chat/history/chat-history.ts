@@ -1,5 +1,5 @@
 import { render } from 'lit';
-import type { ReplayMessage, SessionReplay } from '#contracts/sessions';
+import type { SessionReplay } from '#contracts/sessions';
 import { failureText, pageState } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { historyState, S, setSession } from '../chat-state.ts';
@@ -22,9 +22,11 @@ import { mountPlanCard, syncPlanComposer } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
 import { mountFromHistory } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
+import { CUT_OFF } from '../turns/run-outcome.ts';
+import { announce } from '../turns/session.ts';
+import { offerRetry } from '../turns/turn-actions.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
-import { CUT_OFF, offerRetry } from './run-outcome.ts';
-import { announce } from './session.ts';
+import { mergeHistory } from './history-rows.ts';
 
 const CACHED_QUESTIONS = 20;
 const SLICE_MS = 8;
@@ -122,64 +124,6 @@ export function settleHistory(): void {
   if (openAnswer(merged)) $('msgs')?.append(bubbleOf(merged, n));
   const input = $('input') as HTMLTextAreaElement | null;
   if (merged.length === 0 && input && !input.value.trim()) input.value = lastQuestion();
-}
-
-/** What the agent runtime wrote for the model alone. */
-const INTERNAL = /system-reminder|current runtime context/i;
-
-export function mergeHistory(messages: ReplayMessage[]): HistoryRow[] {
-  const rows: HistoryRow[] = [];
-  for (const message of messages) {
-    if (INTERNAL.test(message.text)) continue;
-    const row = rowOf(message);
-    const last = rows.at(-1);
-    if (last && isRepeat(last, row)) continue;
-    if (last && continuesAnswer(last, row)) appendAnswer(last, row);
-    else if (row.text || row.atts.length || row.arts.length || row.status !== 'ok') rows.push(row);
-  }
-  return rows;
-}
-
-function rowOf(message: ReplayMessage): HistoryRow {
-  const user = message.role === 'user' ? message : null;
-  const answer = message.role === 'user' ? null : message;
-  return {
-    role: user ? 'user' : 'bot',
-    text: message.text.trim(),
-    atts: (user?.attachments ?? []).map(({ name, kind, sizeLabel, path }) => ({
-      name,
-      kind,
-      sizeLabel,
-      path,
-      relPath: path.split(/[\\/]/).at(-1) ?? '',
-    })),
-    arts: (answer?.artifacts ?? []).filter((artifact) => artifact.id),
-    status: message.status ?? 'ok',
-    plan: answer?.plan === true,
-    error: message.error ?? '',
-    turnIds: answer?.turnId ? [answer.turnId] : [],
-    trace: answer?.trace ?? [],
-    source: user?.source ?? '',
-    goal: user?.goal,
-    at: message.at ?? 0,
-  };
-}
-
-/** A question that an earlier retry stored a second time. */
-function isRepeat(last: HistoryRow, row: HistoryRow): boolean {
-  return last.role === 'user' && row.role === 'user' && last.text === row.text && row.atts.length === 0;
-}
-
-function continuesAnswer(last: HistoryRow, row: HistoryRow): boolean {
-  const plainAnswer = ({ role, status, plan }: HistoryRow) => role === 'bot' && status === 'ok' && !plan;
-  return plainAnswer(last) && plainAnswer(row) && row.text !== '';
-}
-
-function appendAnswer(last: HistoryRow, row: HistoryRow): void {
-  last.text = [last.text, row.text].filter(Boolean).join('\n\n');
-  last.turnIds.push(...row.turnIds);
-  if (row.trace.length) last.trace = row.trace;
-  last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
 }
 
 function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {

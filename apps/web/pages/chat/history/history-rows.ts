@@ -1,0 +1,60 @@
+import type { ReplayMessage } from '#contracts/sessions';
+import type { HistoryRow } from '../records.ts';
+
+/** What the agent runtime wrote for the model alone. */
+const INTERNAL = /system-reminder|current runtime context/i;
+
+export function mergeHistory(messages: ReplayMessage[]): HistoryRow[] {
+  const rows: HistoryRow[] = [];
+  for (const message of messages) {
+    if (INTERNAL.test(message.text)) continue;
+    const row = rowOf(message);
+    const last = rows.at(-1);
+    if (last && isRepeat(last, row)) continue;
+    if (last && continuesAnswer(last, row)) appendAnswer(last, row);
+    else if (row.text || row.atts.length || row.arts.length || row.status !== 'ok') rows.push(row);
+  }
+  return rows;
+}
+
+function rowOf(message: ReplayMessage): HistoryRow {
+  const user = message.role === 'user' ? message : null;
+  const answer = message.role === 'user' ? null : message;
+  return {
+    role: user ? 'user' : 'bot',
+    text: message.text.trim(),
+    atts: (user?.attachments ?? []).map(({ name, kind, sizeLabel, path }) => ({
+      name,
+      kind,
+      sizeLabel,
+      path,
+      relPath: path.split(/[\\/]/).at(-1) ?? '',
+    })),
+    arts: (answer?.artifacts ?? []).filter((artifact) => artifact.id),
+    status: message.status ?? 'ok',
+    plan: answer?.plan === true,
+    error: message.error ?? '',
+    turnIds: answer?.turnId ? [answer.turnId] : [],
+    trace: answer?.trace ?? [],
+    source: user?.source ?? '',
+    goal: user?.goal,
+    at: message.at ?? 0,
+  };
+}
+
+/** A question that an earlier retry stored a second time. */
+function isRepeat(last: HistoryRow, row: HistoryRow): boolean {
+  return last.role === 'user' && row.role === 'user' && last.text === row.text && row.atts.length === 0;
+}
+
+function continuesAnswer(last: HistoryRow, row: HistoryRow): boolean {
+  const plainAnswer = ({ role, status, plan }: HistoryRow) => role === 'bot' && status === 'ok' && !plan;
+  return plainAnswer(last) && plainAnswer(row) && row.text !== '';
+}
+
+function appendAnswer(last: HistoryRow, row: HistoryRow): void {
+  last.text = [last.text, row.text].filter(Boolean).join('\n\n');
+  last.turnIds.push(...row.turnIds);
+  if (row.trace.length) last.trace = row.trace;
+  last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
+}
