@@ -6,6 +6,11 @@ export function clockTime(time: number | Date = new Date()): string {
   return `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`;
 }
 
+/** The same to the second, `09:05:30`: when something was read last. */
+export function clockSeconds(time: number | string | Date = new Date()): string {
+  return new Date(time).toLocaleTimeString('zh-CN');
+}
+
 /** Made once: making one takes longer than drawing a whole row of a list. */
 const MONTH_AND_DAY = new Intl.DateTimeFormat('zh-CN', { month: 'numeric', day: 'numeric' });
 

@@ -17,6 +17,7 @@ export { type FormDialogOptions, formDialog } from './form/form-dialog.ts';
 export { type SendFileOptions, sendFile } from './form/send-file.ts';
 export { type UploadField, type UploadOptions, uploadField } from './form/upload-field.ts';
 export {
+  clockSeconds,
   clockTime,
   dayAndTime,
   exactTime,

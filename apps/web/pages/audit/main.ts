@@ -1,7 +1,7 @@
 import '../client/page.ts';
 import { html } from 'lit';
 import type { AuditEntry, AuditOutcome } from '#contracts/audit';
-import { latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
+import { clockSeconds, latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
 import { askAtField, planeInUse } from '../cards/plane.ts';
 import { $ } from '../client/index.ts';
 import { type AuditFilters, auditEntries } from '../data/station/audit.ts';
@@ -40,7 +40,7 @@ async function load(): Promise<void> {
   const { success = 0, denied = 0, approval_required = 0, error = 0 } = byOutcome ?? {};
   $('counts').textContent =
     `共 ${total} 条 · 成功 ${success} / 拒绝 ${denied} / 待审批 ${approval_required} / 异常 ${error}`;
-  badge(`已连接 · ${new Date().toLocaleTimeString('zh-CN')}`, 'ok');
+  badge(`已连接 · ${clockSeconds()}`, 'ok');
   state.records = answer.records;
   redraw();
 }
@@ -77,7 +77,7 @@ function row(entry: AuditEntry) {
   const { ts, actor, appId, capabilityId, deviceCode, outcome, reason, matchedGrantId, elapsedMs, traceId } = entry;
   const at = new Date(ts);
   return html`<tr>
-    <td title=${at.toLocaleString('zh-CN')}>${at.toLocaleTimeString('zh-CN')}</td>
+    <td title=${at.toLocaleString('zh-CN')}>${clockSeconds(at)}</td>
     <td>${orDash(actor)}</td>
     <td>${appId}</td>
     <td>${capabilityId}</td>

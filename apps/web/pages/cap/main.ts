@@ -1,7 +1,7 @@
 import '../client/page.ts';
 import { html } from 'lit';
 import type { CapabilityEntry, CapabilitySummary } from '#contracts/capability';
-import { latest, pageState, whileBusy } from '#kit';
+import { clockSeconds, latest, pageState, whileBusy } from '#kit';
 import { type CallResult, caller } from '../cards/caller.ts';
 import { askAtField, planeInUse } from '../cards/plane.ts';
 import { $ } from '../client/index.ts';
@@ -48,7 +48,7 @@ async function loadCaps(): Promise<void> {
   state.loading = false;
   state.fault = ok ? '' : json?.message || (status ? `HTTP ${status}` : '接口没有响应');
   state.capabilities = ok ? (json.data?.capabilities ?? []) : [];
-  const time = new Date().toLocaleTimeString('zh-CN');
+  const time = clockSeconds();
   if (ok) badge(`已加载 · ${state.capabilities.length} 个能力 · ${time}`, 'ok');
   else badge(`加载失败：${state.fault}`, 'bad');
   redraw();

@@ -21,7 +21,3 @@ export function percent(value: unknown): string {
 export function share(value: number, most: number, least = 2): number {
   return Math.max(least, (value / Math.max(1, most)) * 100);
 }
-
-export function localTime(time: number | string | Date = new Date()): string {
-  return new Date(time).toLocaleTimeString('zh-CN');
-}

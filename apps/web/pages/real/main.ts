@@ -2,7 +2,7 @@ import '../client/page.ts';
 import { html } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
-import { failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
+import { clockSeconds, failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
 import { $ } from '../client/index.ts';
 import { askGateway } from '../data/gateway.ts';
 import { dataKey } from '../data/station/data-key.ts';
@@ -37,7 +37,7 @@ async function load(): Promise<void> {
   state.loading = false;
   state.fault = failed ? failureText(failed, '读取失败') : '';
   const fault = state.devices.length ? `失败：${state.fault}` : '读取失败'; // without devices the reason stands below
-  $('badge').textContent = failed ? fault : `实时 · ${new Date().toLocaleTimeString('zh-CN')}`;
+  $('badge').textContent = failed ? fault : `实时 · ${clockSeconds()}`;
   $('badge').className = `tag ${failed ? 'bad' : 'ok'}`;
   redraw();
 }

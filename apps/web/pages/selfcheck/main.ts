@@ -1,7 +1,7 @@
 import '../client/page.ts';
 import { html, nothing } from 'lit';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
-import { copyText, dayAndTime, failureText, mount, orDash, pageState, whileBusy } from '#kit';
+import { clockSeconds, copyText, dayAndTime, failureText, mount, orDash, pageState, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { selfCheck } from '../data/client/diagnostics.ts';
 
@@ -22,7 +22,7 @@ async function run(): Promise<void> {
   state.checking = false;
   state.report = reply.ok ? (reply.data ?? {}) : undefined;
   state.fault = reply.ok ? '' : failureText(reply, '检测失败', '本机服务未响应');
-  badge(reply.ok ? new Date().toLocaleTimeString('zh-CN') : '检测失败', reply.ok ? '' : 'bad');
+  badge(reply.ok ? clockSeconds() : '检测失败', reply.ok ? '' : 'bad');
   redraw();
 }
 

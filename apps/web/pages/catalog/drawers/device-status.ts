@@ -1,8 +1,7 @@
 import { html } from 'lit';
 import type { DeviceProperty, RealDevice } from '#contracts/catalog';
-import { dataTable, orDash, pageState, whileBusy } from '#kit';
+import { clockSeconds, dataTable, orDash, pageState, whileBusy } from '#kit';
 import { deviceProperties } from '../../data/station/devices.ts';
-import { localTime } from '../figures.ts';
 import { deviceFault } from './device-list.ts';
 import { openDrawer } from './drawer.ts';
 import { enumLabel, FEW, onlineTag, rwLabel } from './labels.ts';
@@ -31,7 +30,7 @@ export async function openDeviceStatus(device: RealDevice): Promise<void> {
     const properties = reply.data?.properties ?? [];
     points ??= pointTable(properties.length);
     points.show(properties);
-    const time = localTime();
+    const time = clockSeconds();
     view.update({ body: () => statusOf(device, properties, time, read, points!.element) });
   };
 

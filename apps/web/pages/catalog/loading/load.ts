@@ -1,10 +1,10 @@
-import { failureText, latest, type Reply } from '#kit';
+import { clockSeconds, failureText, latest, type Reply } from '#kit';
 import type { RunEnv } from '../../client/env.ts';
 import { accountStatus } from '../../data/client/accounts.ts';
 import { marketRoot } from '../../data/client/services.ts';
 import { findGateway, gateway } from '../../data/gateway.ts';
 import { type CatalogViews, catalogView } from '../../data/station/catalog.ts';
-import { figure, localTime, pointCount } from '../figures.ts';
+import { figure, pointCount } from '../figures.ts';
 import { type CatalogPageState, change, state } from '../state.ts';
 import { startCatalogRetry, stopWaiting } from './key-wait.ts';
 import { isForbidden, type LoadFault, noticeOf } from './notice.ts';
@@ -46,7 +46,7 @@ function showLoaded(views: CatalogViews): void {
   take(views, state.scale);
   keepCopy(state.scale, views);
   change({ notice: null });
-  setConn('ok', `已加载 · ${views.stats.scaleLabel} · ${localTime()}`);
+  setConn('ok', `已加载 · ${views.stats.scaleLabel} · ${clockSeconds()}`);
 }
 
 /** What is really connected has no sizes to choose from, whatever size was chosen. */

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { asRecord } from '#common/text';
 import type { ConnectorProbe } from '#contracts/connector-health';
-import { failureText, orDash, pageState, statusTag, toast } from '#kit';
+import { clockSeconds, failureText, orDash, pageState, statusTag, toast } from '#kit';
 import { connectorHealth, connectorsHealth } from '../../data/station/connectors.ts';
-import { figure, localTime } from '../figures.ts';
+import { figure } from '../figures.ts';
 import { change, state } from '../state.ts';
 
 /** The tab's own: whether it is probing, why the last full probe failed, and which connectors are asked alone. */
@@ -39,7 +39,7 @@ function summary(): string {
   if (!state.conn) return '每个连接器真打一次上游，不把“已配置”当“健康”';
   const { count, configured, healthy, connectors, asOf } = state.conn;
   const all = configured ?? connectors.filter((row) => row.configured).length;
-  return `${count} 个连接器 · 正常 ${healthy ?? 0}/${all} · 探测于 ${localTime(asOf || Date.now())}`;
+  return `${count} 个连接器 · 正常 ${healthy ?? 0}/${all} · 探测于 ${clockSeconds(asOf || Date.now())}`;
 }
 
 function renderConnectors(): unknown {
