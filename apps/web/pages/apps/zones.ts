@@ -42,8 +42,7 @@ export function zones(): TemplateResult {
 /** Leads the eyes to an app that has just been made: the drafts may be folded. */
 export function showDraft(name: string): void {
   $<HTMLDetailsElement>('drafts').open = true;
-  const card = document.querySelector<HTMLElement>(`[data-app="${CSS.escape(name)}"]`);
-  if (card) pointOut(card);
+  pointOut(`[data-app="${CSS.escape(name)}"]`);
 }
 
 const countOf = (apps: AppListItem[]) => (page.loaded ? `${apps.length} 个` : '—');

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit';
 import { tabStore, tabs } from '#kit';
-import { goToPage } from '../client/index.ts';
+import { goToPage, pointOut } from '../client/index.ts';
 import { type CatalogTab, change, state, TABS } from './state.ts';
 import { loadConnectors } from './views/connectors.ts';
 
@@ -28,10 +28,7 @@ export function openTab(tab: CatalogTab): void {
 export function focusSystem(code: string): void {
   openTab('systems');
   requestAnimationFrame(() => {
-    const row = document.querySelector(`#tab-systems [data-system="${CSS.escape(code)}"]`);
-    row?.scrollIntoView({ block: 'center' });
-    row?.classList.add('found');
-    setTimeout(() => row?.classList.remove('found'), 1200);
+    pointOut(`#tab-systems [data-system="${CSS.escape(code)}"]`);
   });
 }
 

@@ -41,8 +41,6 @@ export const state = {
   view: 'envs' as EnvView,
   envFilter: 'all' as EnvFilter,
   envQuery: '',
-  /** The environment that the user was led to. */
-  flashEnv: '',
   reqFilter: 'all' as RequestFilter,
   reqQuery: '',
   expandedReq: '',

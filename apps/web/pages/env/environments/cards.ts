@@ -82,7 +82,7 @@ function card(row: MyEnvRow): TemplateResult {
   const isTrial = appVersion !== null && release?.trial.version === appVersion;
   const type = envType && ENV_TYPES.includes(envType) ? envType : '未分类';
   return html`
-    <article class="card env-card ${isProdEnv(row) ? 'prod' : ''} ${envId === state.flashEnv ? 'flash' : ''}"
+    <article class="card env-card ${isProdEnv(row) ? 'prod' : ''}"
       data-env=${envId} aria-label=${name}>
       <header>
         <h3 class="cut" title=${name}>${name}</h3>

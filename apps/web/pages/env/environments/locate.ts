@@ -1,9 +1,8 @@
 import type { EnvRequest } from '#contracts/market-environments';
+import { pointOut } from '../../client/index.ts';
 import { setView } from '../navigation.ts';
 import { toast } from '../say.ts';
 import { redraw, state } from '../state.ts';
-
-const FLASH_MS = 2600;
 
 /** Leads to the environment that came of a request. */
 export function locateEnv({ envId }: EnvRequest): void {
@@ -12,16 +11,10 @@ export function locateEnv({ envId }: EnvRequest): void {
     toast('环境还没出现在列表里，稍后刷新再看', 'warn');
     return;
   }
-  Object.assign(state, { envFilter: 'all', envQuery: '', flashEnv: envId });
+  Object.assign(state, { envFilter: 'all', envQuery: '' });
   setView('envs');
   redraw();
   requestAnimationFrame(() => {
-    const cards = [...document.querySelectorAll<HTMLElement>('[data-env]')]; // drawn by now
-    cards.find(({ dataset }) => dataset.env === envId)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    pointOut(`[data-env="${CSS.escape(envId)}"]`); // drawn by now
   });
-  setTimeout(() => {
-    if (state.flashEnv !== envId) return; // another one flashes by now
-    state.flashEnv = '';
-    redraw();
-  }, FLASH_MS);
 }

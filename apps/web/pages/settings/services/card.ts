@@ -22,7 +22,7 @@ export function startServices(): void {
     filledIn,
     names: () => view?.profiles.map(({ name }) => name) ?? [],
   });
-  if (location.hash === '#svc') pointOut($('svcCard')); // another page has sent the user here
+  if (location.hash === '#svc') pointOut('#svcCard'); // another page has sent the user here
   void loadServices();
 }
 
