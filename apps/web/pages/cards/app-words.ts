@@ -1,8 +1,9 @@
+import { textOf } from '#common/text';
 import type { AppListItem } from '#contracts/apps';
 
 /** What people call an app. */
 export function displayName({ manifest, name }: Pick<AppListItem, 'manifest' | 'name'>): string {
-  return String(manifest?.name || name || '未命名应用');
+  return textOf(manifest?.name) || name || '未命名应用';
 }
 
 /** For whom an app is, as its adoption fixes it. */

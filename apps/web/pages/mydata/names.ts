@@ -1,5 +1,3 @@
-import { textOf } from '#common/text';
-import type { AppListItem } from '#contracts/apps';
 import { DEVICE_TYPE_NAMES, SYSTEM_NAMES } from '#contracts/system-names';
 import { DOMAIN_NAMES } from '../cards/data-words.ts';
 import { state } from './state.ts';
@@ -26,10 +24,6 @@ export function domainName(id: string): string {
     if (title) return title;
   }
   return id === '*' ? '全部数据' : DOMAIN_NAMES[id] || id;
-}
-
-export function appLabelOf({ manifest, name, appId }: AppListItem): string {
-  return textOf(manifest?.name) || name.trim() || appId;
 }
 
 export function daysText(days: unknown): string {

@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
-import { statusTag, type Tone } from '#kit';
+import { statusTag } from '#kit';
+import { requestTag } from '../../cards/data-requests.ts';
 import { leadTo } from '../../client/index.ts';
 import { fmtTime } from '../formats.ts';
 import { callouts } from './callouts.ts';
@@ -43,13 +44,6 @@ function usageSection(config: Config, status: DataKeyStatus): TemplateResult {
   </section>`;
 }
 
-const REQUEST_STATUS: Readonly<Record<AppKeyRequest['status'], readonly [Tone, string]>> = {
-  pending: ['warn', '待审批'],
-  approved: ['ok', '已批准'],
-  rejected: ['bad', '已驳回'],
-  withdrawn: ['plain', '已撤回'],
-};
-
 function requestsSection(requests: AppKeyRequest[]): TemplateResult {
   return html`<section>
     <h3>申请记录 <span class="hint">${requests.length} 条</span></h3>
@@ -59,9 +53,8 @@ function requestsSection(requests: AppKeyRequest[]): TemplateResult {
 
 function requestLine(request: AppKeyRequest): TemplateResult {
   const { id, status, createdAt, dataScopes, days, purpose, reason, keyId } = request;
-  const [tone, label] = REQUEST_STATUS[status] ?? ['plain', status];
   return html`<li>
-    <p><code>${id}</code> ${statusTag(tone, label)} <span class="hint">${fmtTime(createdAt)}</span></p>
+    <p><code>${id}</code> ${status === 'approved' ? statusTag('ok', '已批准') : requestTag(status)} <span class="hint">${fmtTime(createdAt)}</span></p>
     <p>${dataScopes?.length ?? 0} 项 · ${days || 365} 天 · ${cutPoints(purpose ?? '', 60, '…')}</p>
     ${reason ? html`<p>驳回原因：${reason}</p>` : nothing} ${keyId ? html`<p>keyId：<code>${keyId}</code></p>` : nothing}
   </li>`;

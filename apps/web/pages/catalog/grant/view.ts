@@ -4,7 +4,7 @@ import type { AppDataUsage } from '#contracts/capability';
 import type { SystemNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { orDash, pageState } from '#kit';
-import { requestTag } from '../../cards/data-requests.ts';
+import { progressTag } from '../../cards/data-requests.ts';
 import { gapsUrl } from '../../data/station/catalog.ts';
 import { figure } from '../figures.ts';
 import { state } from '../state.ts';
@@ -114,7 +114,7 @@ function requestList(): TemplateResult {
 function requestRow({ system, category, status, purpose, days, progress, at }: DataRequest): TemplateResult {
   return html`
     <li>
-      <div class="row"><b class="grow">${system} / ${category}</b>${requestTag(status)}</div>
+      <div class="row"><b class="grow">${system} / ${category}</b>${progressTag(status)}</div>
       <p>用途：${orDash(purpose)} · ${days ?? 30} 天</p>
       <p class="hint">进度 ${Number(progress) || 0}% · ${new Date(at || Date.now()).toLocaleString('zh-CN')}</p>
     </li>`;

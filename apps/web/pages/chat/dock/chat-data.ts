@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import type { CatalogCoverage, CatalogSystemRow } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { clockTime, latest, monthAndDay, statusTag } from '#kit';
-import { requestTag } from '../../cards/data-requests.ts';
+import { progressTag } from '../../cards/data-requests.ts';
 import { goToPage } from '../../client/index.ts';
 import { catalogCoverage, catalogSystems } from '../../data/station/catalog.ts';
 import { myDataRequests } from '../../data/station/data-requests.ts';
@@ -107,7 +107,7 @@ export function badgeOf(requests: Pick<DataRequest, 'status'>[]): Badge {
 
 function requestHtml({ system, category, days, at, status, progress }: DataRequest): TemplateResult {
   return html`<li>
-    <div class="row"><b class="grow cut" title=${system}>${system}</b>${requestTag(status)}</div>
+    <div class="row"><b class="grow cut" title=${system}>${system}</b>${progressTag(status)}</div>
     <div class="hint">${category} · ${days} 天 · ${monthAndDay(at)} ${clockTime(at)}</div>
     ${status === 'pending' ? barHtml(progress ?? 25) : nothing}
   </li>`;

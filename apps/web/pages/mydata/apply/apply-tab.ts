@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import { displayName } from '../../cards/app-words.ts';
 import { toCatalog } from '../links.ts';
-import { appLabelOf } from '../names.ts';
 import { state } from '../state.ts';
 import { applyForm, edit, type Line, mustWrite } from './form-state.ts';
 import { picker } from './picker.ts';
@@ -83,7 +83,7 @@ function targetField(): TemplateResult {
         <option value="user" .selected=${live(target === 'user')}>我自己（用户级授权）</option>
         ${state.apps.map(
           (app) =>
-            html`<option value="app:${app.name}" .selected=${live(target === `app:${app.name}`)}>应用：${appLabelOf(app)}（${app.appId}）</option>`,
+            html`<option value="app:${app.name}" .selected=${live(target === `app:${app.name}`)}>应用：${displayName(app)}（${app.appId}）</option>`,
         )}
       </select>
       <span class="hint">${

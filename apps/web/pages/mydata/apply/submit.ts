@@ -1,11 +1,11 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
+import { displayName } from '../../cards/app-words.ts';
 import { buildScopes } from '../../cards/data-words.ts';
 import { redrawParts } from '../../client/index.ts';
 import { requestKey } from '../../data/apps/app-keys.ts';
 import { requestData } from '../../data/station/data-requests.ts';
 import { loadOneAppDataKey, loadUserRequests, settle } from '../loading/refresh.ts';
-import { appLabelOf } from '../names.ts';
 import { selectTab } from '../navigation.ts';
 import type { RequestRow } from '../records.ts';
 import { appRow, rememberLocalRequest, userRow } from '../requests/rows.ts';
@@ -35,7 +35,7 @@ export async function submitApply(): Promise<void> {
   Object.assign(applyForm, { busy: true });
   state.newReqId = '';
   redrawParts();
-  const sent = await (app ? askForApp(app.name, appLabelOf(app)) : askForUser());
+  const sent = await (app ? askForApp(app.name, displayName(app)) : askForUser());
   applyForm.busy = false;
   if ('line' in sent) {
     applyForm.faults = { [sent.line]: sent.text };

@@ -4,12 +4,12 @@ import type { AppListItem } from '#contracts/apps';
 import type { AppDataUsage } from '#contracts/capability';
 import type { DataScope } from '#contracts/dataauth';
 import type { Reply } from '#kit';
-import { appLabelOf } from '../names.ts';
+import { displayName } from '../../cards/app-words.ts';
 import type { AppAsset, AppData, AssetStatus } from '../records.ts';
 
 /** An app whose state nobody could confirm has no assets here, but a warning: that is no missing grant. */
 export function unconfirmed(app: AppListItem, { status, message }: Reply<unknown>): AppData {
-  const label = appLabelOf(app);
+  const label = displayName(app);
   const warning = (code: string, text: string) => ({
     assets: [],
     requests: [],
@@ -26,7 +26,7 @@ export function unconfirmed(app: AppListItem, { status, message }: Reply<unknown
 }
 
 export function appDataOf(app: AppListItem, told: DataKeyStatus, usage?: AppDataUsage): AppData {
-  const [appId, name] = [app.appId, appLabelOf(app)];
+  const [appId, name] = [app.appId, displayName(app)];
   const warnings = told.warnings.map(({ code, message }) => ({
     ...{ appId, name, code: code || 'warning' },
     message: `应用「${name}」：${message || code || '状态未知'}`,

@@ -1,18 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import { dayAndTime, orDash, pageState, statusTag, type Tone } from '#kit';
+import { dayAndTime, orDash, pageState, statusTag } from '#kit';
+import { requestTag } from '../../cards/data-requests.ts';
 import { noDataService } from '../../cards/not-set-up.ts';
 import { toForm } from '../links.ts';
 import type { RequestRow } from '../records.ts';
 import { state } from '../state.ts';
 import { allRequestRows } from './rows.ts';
-
-const STATES: Record<string, [text: string, tone: Tone]> = {
-  pending: ['待审批', 'warn'],
-  approved: ['已通过', 'ok'],
-  rejected: ['已驳回', 'bad'],
-  withdrawn: ['已撤回', 'plain'],
-};
 
 export function requestsTab(): TemplateResult {
   const rows = allRequestRows();
@@ -28,13 +22,12 @@ export function requestsTab(): TemplateResult {
 }
 
 function requestCard({ id, assetsText, status, at, source, decidedBy, decidedAt, purpose, reason }: RequestRow) {
-  const [text, tone] = STATES[status] ?? [status || '未知', 'plain'];
   const isNew = id !== '' && id === state.newReqId;
   return html`
     <article class="card request ${isNew ? 'new' : ''}" data-request=${id}>
       <header class="row">
         <h3 class="grow">${assetsText}</h3>
-        ${isNew ? statusTag('ok', '刚刚提交') : nothing}${statusTag(tone, text)}
+        ${isNew ? statusTag('ok', '刚刚提交') : nothing}${requestTag(status)}
       </header>
       <p class="hint">提交：${dayAndTime(at)} · 来源：${source} · 处理人：${orDash(decidedBy)} · 处理时间：${dayAndTime(decidedAt)}</p>
       <p>用途：${orDash(purpose)}</p>
