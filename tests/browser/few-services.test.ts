@@ -18,7 +18,7 @@ test('without market and data service the pages say so, and lead to where they a
   const inside = page.frameLocator('#frame');
   await inside.getByText(NO_MARKET).waitFor();
   await inside.getByRole('link', { name: '去设置' }).click();
-  await inside.getByRole('heading', { name: '工程与服务' }).waitFor();
+  await inside.locator('.pointed-out').getByRole('heading', { name: '工程与服务' }).waitFor();
 
   await page.getByRole('button', { name: '我的数据' }).click();
   await inside.getByText(NO_MARKET).waitFor();

@@ -1,5 +1,5 @@
 import { html } from 'lit';
-import { pageState } from '#kit';
+import { pageState, tabStore } from '#kit';
 import { leadTo } from '../client/index.ts';
 
 /** Said wherever somebody needs the market and none is set up. */
@@ -15,5 +15,23 @@ export function noDataService() {
 
 /** The way to where both are set up. */
 export function toSettings() {
-  return html`<a class="button" href="settings.html#svc" @click=${leadTo('settings')}>去设置</a>`;
+  const lead = (event: Event) => {
+    askForServices();
+    leadTo('settings')(event);
+  };
+  return html`<a class="button" href="settings.html" @click=${lead}>去设置</a>`;
+}
+
+const WANTED = 'davudov.settings.card';
+
+/** Has the settings open with the card of the services in sight. Inside the frame their address can't say so. */
+export function askForServices(): void {
+  tabStore.set(WANTED, 'svc');
+}
+
+/** Whether another page has sent the user to that card; true once. */
+export function servicesWanted(): boolean {
+  const wanted = location.hash === '#svc' || tabStore.get(WANTED) === 'svc';
+  tabStore.remove(WANTED);
+  return wanted;
 }

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { tellShell, whileBusy } from '#kit';
+import { askForServices } from '../cards/not-set-up.ts';
 import { goToPage } from '../client/index.ts';
 import { refreshDataKey } from '../data/client/accounts.ts';
 import { startCatalogRetry } from './loading/key-wait.ts';
@@ -18,9 +19,14 @@ export function notice(): TemplateResult | typeof nothing {
       <div class="grow"><h2>${title}</h2><p>${message}</p><p>${hint}</p></div>
       ${action === 'login' ? html`<button type="button" class="primary" @click=${signIn}>去登录</button>` : nothing}
       ${action === 'refresh' ? html`<button type="button" class="primary" @click=${whileBusy(fetchKey)}>重新领取</button>` : nothing}
-      ${inBrowser ? nothing : html`<button type="button" @click=${() => goToPage('settings')}>打开设置</button>`}
+      ${inBrowser ? nothing : html`<button type="button" @click=${openSettings}>打开设置</button>`}
       <button type="button" @click=${whileBusy(loadAll)}>重试</button>
     </section>`;
+}
+
+function openSettings(): void {
+  askForServices();
+  goToPage('settings');
 }
 
 function signIn(): void {

@@ -1,5 +1,6 @@
 import '../client/page.ts';
 import { mount, onMessage } from '#kit';
+import { askForServices } from '../cards/not-set-up.ts';
 import { $, desktopBridge, t } from '../client/index.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { openPalette } from './commands/palette.ts';
@@ -30,7 +31,14 @@ const AFTER_PREFS_MS = 200;
 
 let afterPrefs = 0;
 
-watchContentFrame({ loaded: hearCommandKeys, back: () => go('chat'), settings: () => go('settings') });
+watchContentFrame({
+  loaded: hearCommandKeys,
+  back: () => go('chat'),
+  settings() {
+    askForServices();
+    go('settings');
+  },
+});
 bindNetBanner({ retry: refreshStatus, settings: () => go('settings') });
 bindShortcuts();
 listenToPages();

@@ -1,5 +1,6 @@
 import type { ServiceProfileView, ServicesPublicView } from '#contracts/services';
 import { whileBusy } from '#kit';
+import { servicesWanted } from '../../cards/not-set-up.ts';
 import { $, failed, pointOut, say, showDamage } from '../../client/index.ts';
 import { changeProfiles, dataServiceHealth, type ProfileForm, serviceProfiles } from '../../data/client/services.ts';
 import { bindProfiles } from './profiles.ts';
@@ -22,7 +23,7 @@ export function startServices(): void {
     filledIn,
     names: () => view?.profiles.map(({ name }) => name) ?? [],
   });
-  if (location.hash === '#svc') pointOut('#svcCard'); // another page has sent the user here
+  if (servicesWanted()) pointOut('#svcCard');
   void loadServices();
 }
 
