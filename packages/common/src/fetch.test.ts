@@ -7,6 +7,10 @@ test('a key that cannot be sent in a header is not repeated in the error', async
   const reply = await fetchJson('http://127.0.0.1:9/', { headers: { 'x-key': 'secret\nkey' } });
   assert.deepEqual([reply.ok, reply.status, reply.error], [false, 0, 'invalid_header']);
   assert.ok(!reply.detail.includes('secret'));
+
+  const named = await fetchJson('http://robot:secret@127.0.0.1:1/hook/secret');
+  assert.match(named.detail, /includes credentials$/);
+  assert.ok(!named.error.includes('secret'));
 });
 
 test('a failure is told by its code and in words', async (t) => {

@@ -70,11 +70,16 @@ export function transportCode(error: unknown): string {
   for (let fault = error as { code?: unknown; cause?: unknown } | undefined; fault; fault = fault.cause as never) {
     if (typeof fault.code === 'string') return fault.code;
   }
-  return describeError(error);
+  return wordsOf(error);
 }
 
 /** What went wrong, in the transport's own words. */
 export function transportWords(error: unknown): string {
   const cause = error instanceof Error && error.cause;
-  return (cause instanceof Error && cause.message) || describeError(error);
+  return (cause instanceof Error && cause.message) || wordsOf(error);
+}
+
+/** The platform refuses an address that holds a password, and repeats it. */
+function wordsOf(error: unknown): string {
+  return describeError(error).replace(/(URL that includes credentials): .*/s, '$1');
 }
