@@ -25,6 +25,14 @@ test('without market and data service the pages say so, and lead to where they a
   await inside.getByRole('tab', { name: '我的申请' }).click();
   await inside.getByText(NO_DATA_SERVICE).waitFor();
 
+  await page.goto(address('apps.html'));
+  await page.getByRole('button', { name: '＋ 站点总览' }).click();
+  await page.getByRole('button', { name: '详情' }).click();
+  for (const tab of ['版本', '环境']) {
+    await page.getByRole('tab', { name: tab }).click();
+    await page.getByText(NO_MARKET).waitFor();
+  }
+
   await page.goto(address('env.html')); // alone it has nowhere to sign in either
   await page.getByRole('button', { name: '+ 申请环境' }).click();
   await page.locator('.toast').getByText(NO_MARKET).waitFor();

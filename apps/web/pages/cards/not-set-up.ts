@@ -8,9 +8,9 @@ export const NO_MARKET = '还没有设置应用市场的地址。到「设置 �
 /** The same of the data service. */
 export const NO_DATA_SERVICE = '还没有设置数据资产服务。到「设置 → 工程与服务」填写「数据资产服务」和「DataAPIKEY」。';
 
-/** Stands in place of what only the data service could tell. */
-export function noDataService() {
-  return html`${pageState({ state: 'empty', text: NO_DATA_SERVICE })}<p class="actions">${toSettings()}</p>`;
+/** Stands in place of what only that service could tell. */
+export function notSetUp(text: typeof NO_MARKET | typeof NO_DATA_SERVICE) {
+  return pageState({ state: 'empty', text, more: toSettings() });
 }
 
 /** The way to where both are set up. */

@@ -27,7 +27,7 @@ async function environmentsOf(appId: string): Promise<EnvironmentRow[] | string>
   const all = await appEnvironments(appId);
   if (all.ok && Array.isArray(all.data?.vms)) return all.data.vms;
   const own = await myEnvironments();
-  if (!own.ok || !Array.isArray(own.data?.rows)) return reasonOf(all);
+  if (!own.ok || !Array.isArray(own.data?.rows)) return reasonOf(own);
   return own.data.rows.filter((row) => row.appId === appId).map((row) => ({ ...row, id: row.envId }));
 }
 

@@ -1,5 +1,6 @@
 import { publishSession } from '../../data/apps/publishing.ts';
 import { accountStatus } from '../../data/client/accounts.ts';
+import { marketRoot } from '../../data/client/services.ts';
 import { refreshStatuses } from '../list.ts';
 import { changed } from '../state.ts';
 
@@ -34,6 +35,12 @@ const NO_SESSION: PublishSession = {
 };
 
 export const publisher = { account: NOBODY, session: NO_SESSION, loaded: false };
+
+/** Nobody has set up a market: whatever only the market could tell is not there, and no fault. */
+export function marketMissing(): boolean {
+  const { known, marketBase } = publisher.session;
+  return known && !marketRoot(marketBase);
+}
 
 export async function loadAccount(): Promise<void> {
   const { ok, data } = await accountStatus();

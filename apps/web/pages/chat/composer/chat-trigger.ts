@@ -37,8 +37,6 @@ export interface TriggerProvider<Item extends TriggerItem = TriggerItem> {
   autoSelect?(query: string): boolean;
 }
 
-export type Trigger = ReturnType<typeof createTrigger>;
-
 /**
  * The menu at the composer: `@` for files, `/` for commands. There is one for both, so that no two are open together
  * and Enter never picks a row and sends the message as well.

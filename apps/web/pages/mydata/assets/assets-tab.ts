@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { facts, pageState, statusTag } from '#kit';
-import { NO_MARKET, noDataService, toSettings } from '../../cards/not-set-up.ts';
+import { NO_DATA_SERVICE, NO_MARKET, notSetUp, toSettings } from '../../cards/not-set-up.ts';
 import { redrawParts } from '../../client/index.ts';
 import { toCatalog, toForm } from '../links.ts';
 import { MOST_APPS } from '../loading/refresh.ts';
@@ -102,7 +102,7 @@ function insteadOfAssets(): TemplateResult {
       '本机网关不可达，因此无法确认你有哪些数据授权（这不代表没有授权）。请确认客户端本机服务已启动后点「刷新」。';
     return html`${pageState({ state: 'failed', text: '暂时读不到授权状态', more })}<p class="actions">${signIn}${toForm()}</p>`;
   }
-  if (state.missing.data) return noDataService();
+  if (state.missing.data) return notSetUp(NO_DATA_SERVICE);
   if (isUnconfirmed()) {
     const more = '你本人或应用的数据授权还没有确认，这不代表没有授权。请稍后点「刷新」。';
     return pageState({ state: 'failed', text: '暂时读不到授权状态', more });

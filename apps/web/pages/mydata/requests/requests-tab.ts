@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { dayAndTime, orDash, pageState, statusTag } from '#kit';
 import { requestTag } from '../../cards/data-requests.ts';
-import { noDataService } from '../../cards/not-set-up.ts';
+import { NO_DATA_SERVICE, notSetUp } from '../../cards/not-set-up.ts';
 import { toForm } from '../links.ts';
 import type { RequestRow } from '../records.ts';
 import { state } from '../state.ts';
@@ -37,7 +37,7 @@ function requestCard({ id, assetsText, status, at, source, decidedBy, decidedAt,
 
 function insteadOfRequests(): TemplateResult {
   if (state.loadingRequests) return pageState({ state: 'loading', text: '正在读取申请记录…' });
-  if (state.missing.data) return noDataService();
+  if (state.missing.data) return notSetUp(NO_DATA_SERVICE);
   const next = '去「申请」勾选数据资产并提交，审批进度和驳回原因会显示在这里。';
   const more = state.userError ? html`${state.userError}<br>${next}` : next;
   return html`${pageState({ state: 'empty', text: '还没有提交过申请', more })}<p class="actions">${toForm()}</p>`;
