@@ -41,6 +41,7 @@ export {
   request,
   type StreamEnd,
 } from './request.ts';
+export { saveFile } from './save-file.ts';
 export { type Store, store, tabStore } from './store.ts';
 export type { Column, DataTable, TableAnswer, TableOptions } from './table/options.ts';
 export { dataTable } from './table/table.ts';

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { keyed } from 'lit/directives/keyed.js';
 import type { AppListItem } from '#contracts/apps';
-import { failureText, whileBusy } from '#kit';
+import { failureText, saveFile, whileBusy } from '#kit';
 import { appFrame } from '../cards/app-frame.ts';
 import { openOutside } from '../client/index.ts';
 import { appFileUrl, appSource, exportedApp, loadApps, packApp } from '../data/apps/apps.ts';
@@ -89,15 +89,11 @@ function say(name: string, message: string): void {
   changed();
 }
 
-/** From the data itself: a link to the gateway would lead away from the page when it fails. */
 async function saveList(name: string): Promise<void> {
   const reply = await exportedApp(name);
   if (!reply.ok) return say(name, `导出失败：${failureText(reply)}`);
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([JSON.stringify(reply.body, null, 2)], { type: 'application/json' }));
-  link.download = `${name}.manifest.json`;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  const list = new Blob([JSON.stringify(reply.body, null, 2)], { type: 'application/json' });
+  saveFile(`${name}.manifest.json`, list);
 }
 
 async function goBack(name: string): Promise<void> {

@@ -1,5 +1,5 @@
 import '../client/page.ts';
-import { latest, whileBusy } from '#kit';
+import { latest, saveFile, whileBusy } from '#kit';
 import { $ } from '../client/index.ts';
 import { acceptanceText } from '../data/client/diagnostics.ts';
 
@@ -30,9 +30,6 @@ async function load(): Promise<void> {
 }
 
 function download(): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([report], { type: 'text/markdown;charset=utf-8' }));
-  link.download = `davudov-acceptance-${new Date().toISOString().slice(0, 10)}.md`;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000); // the browser may still be reading it
+  const name = `davudov-acceptance-${new Date().toISOString().slice(0, 10)}.md`;
+  saveFile(name, new Blob([report], { type: 'text/markdown;charset=utf-8' }));
 }

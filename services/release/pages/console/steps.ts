@@ -1,4 +1,4 @@
-import { confirm, type Field, formDialog, type Reply, toast } from '#kit';
+import { confirm, type Field, formDialog, type Reply, saveFile, toast } from '#kit';
 import { type Release, remove, take } from './data.ts';
 import { operator } from './operator.ts';
 
@@ -97,18 +97,12 @@ export async function removeBuild({ version }: Release): Promise<boolean> {
   return go(remove(version, operator.actor), () => `${version} 已删除`);
 }
 
-const KEPT_MS = 4000;
-
 /** Fetched by the page, so that a refusal is said here and does not replace it. */
 export async function download({ version, file }: Release): Promise<void> {
   try {
     const reply = await fetch(`/release/dl/${encodeURIComponent(version)}`);
     if (!reply.ok) return say(`下载失败 HTTP ${reply.status}`, true);
-    const link = document.createElement('a');
-    link.href = URL.createObjectURL(await reply.blob());
-    link.download = file;
-    link.click();
-    setTimeout(() => URL.revokeObjectURL(link.href), KEPT_MS);
+    saveFile(file, await reply.blob());
   } catch {
     say('下载中断，请重试', true);
   }

@@ -1,4 +1,4 @@
-import { failureText, tellShell, toast } from '#kit';
+import { failureText, saveFile, tellShell, toast } from '#kit';
 import { exportedSession } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
@@ -96,12 +96,7 @@ export async function exportSession(): Promise<void> {
   if (!id) return void addMsg('bot', '还没有会话可导出。', '导出');
   const reply = await exportedSession(id);
   if (!reply.ok) return toast(`导出失败：${failureText(reply)}`, 'bad');
-  const file = new Blob([JSON.stringify(reply.body, null, 2)], { type: 'application/json' });
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(file);
-  link.download = `${id}.json`;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000); // the browser may still be asking where to put it
+  saveFile(`${id}.json`, new Blob([JSON.stringify(reply.body, null, 2)], { type: 'application/json' }));
 }
 
 /** The frame page has an overlay for them; without a frame they stand in the user guide. */

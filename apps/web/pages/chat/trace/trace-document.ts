@@ -1,9 +1,7 @@
 import { asRecord, numberOf, parseJson, recordsIn, textOf } from '#common/text';
-import { clockTime, dayAndTime } from '#kit';
+import { clockTime, dayAndTime, saveFile } from '#kit';
 
 const SESSION_MAX = 40;
-const RELEASE_MS = 1000;
-
 interface TraceAbout {
   title?: string;
   sessionId?: string;
@@ -64,11 +62,7 @@ function fenced(title: string, value: unknown): string[] {
 /** Saves a text as a file of the user's; false when the browser refused. */
 export function downloadMarkdown(name: string, text: string): boolean {
   try {
-    const link = document.createElement('a');
-    link.href = URL.createObjectURL(new Blob([text], { type: 'text/markdown;charset=utf-8' }));
-    link.download = name || 'trace.md';
-    link.click();
-    setTimeout(() => URL.revokeObjectURL(link.href), RELEASE_MS);
+    saveFile(name || 'trace.md', new Blob([text], { type: 'text/markdown;charset=utf-8' }));
     return true;
   } catch {
     return false;

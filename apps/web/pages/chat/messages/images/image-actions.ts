@@ -1,5 +1,5 @@
 import type { DesktopReply } from '#contracts/desktop';
-import { toast } from '#kit';
+import { saveFile, toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
 import { imageNameOf } from '../chat-fmt.ts';
 
@@ -56,7 +56,7 @@ async function inBrowser(action: string, address: string): Promise<string> {
       return '图片已复制到剪贴板';
     case 'download':
     case 'saveas':
-      save(await load(address), imageNameOf(address));
+      saveFile(imageNameOf(address), await load(address));
       return '';
     case 'reveal':
       return '仅桌面客户端支持「在文件夹显示」';
@@ -82,13 +82,4 @@ async function asPng(image: Blob): Promise<Blob> {
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0);
   return canvas.convertToBlob({ type: 'image/png' });
-}
-
-/** From the data itself: a link to another origin would lead away from the page instead. */
-function save(data: Blob, name: string): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(data);
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
