@@ -11,7 +11,7 @@ import { signInCodes } from './sign-in/codes.ts';
 test('a person registers, waits for approval, and signs in by name or address', async (t) => {
   const market = await startMarket(t);
   const register = (given: object) => market.send('POST', `${API}/users/register`, given);
-  const good = { email: '  Li.Lei@Example.com ', phone: '13800000000', password: PASSWORD, name: '李雷' };
+  const good = { email: '  Li.Lei@Example.com ', phone: '13800000000', password: PASSWORD, name: '值班员' };
   const refusals: [object, string][] = [
     [{ email: 'li lei@example.com' }, '400 bad_email'],
     [{ email: `${'a'.repeat(250)}@example.com` }, '400 bad_email'],
@@ -44,7 +44,7 @@ test('a person registers, waits for approval, and signs in by name or address', 
   );
   assert.equal(JSON.stringify(session.body).includes(cookieOf(session).cookie!.split('=')[1]!), false);
   const me = await market.get(`${API}/users/me`, cookieOf(session));
-  assert.equal(me.body.user.name, '李雷');
+  assert.equal(me.body.user.name, '值班员');
   assert.equal(fs.statSync(path.join(market.dataRoot, 'users.json')).mode & 0o777, 0o600);
 
   await users.setStatus(market.dataRoot, id, { status: 'disabled' }); // from outside, while the market runs
