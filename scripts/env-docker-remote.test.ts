@@ -8,7 +8,7 @@ import { runScript } from './lib/run.fixture.ts';
 const TOKEN = { ENV_TOKEN: 'env-secret' };
 
 test('the deployment run follows an app from its first version to its removal', async (t) => {
-  const { env: docker, running } = installDocker(t);
+  const { env: docker, running } = await installDocker(t);
   const service = await startService(t, 'envsvc', { ...docker, ...TOKEN });
   const { code, output } = await runScript('env-docker-remote.ts', [], {
     ENV_BASE: `${service.url}/`,

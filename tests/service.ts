@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot, killTree, parseJson, splitLines } from '#common';
-import { freePort, tempDir } from './support.ts';
+import { freePort, portWindow, tempDir } from './support.ts';
 
 export interface ServiceReply {
   status: number;
@@ -52,7 +52,9 @@ export async function startService(
 ): Promise<TestService> {
   const script = path.join(codeRoot, 'services', name, 'src/server.ts');
   const port = await freePort();
-  return launch(t, { script, folder: tempDir(t), port, env: { [PORTS[name]]: String(port), ...env } });
+  const own: Record<string, string> = { [PORTS[name]]: String(port) };
+  if (name === 'envsvc' && !env.ENV_DRIVER) own.ENV_MOCK_PORT_BASE = String(await portWindow(t));
+  return launch(t, { script, folder: tempDir(t), port, env: { ...own, ...env } });
 }
 
 interface Launch {

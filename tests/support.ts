@@ -50,6 +50,25 @@ export async function freePort(): Promise<number> {
   }
 }
 
+const WINDOW = 240;
+
+/**
+ * The first of 240 ports that are this test's alone, for programs that choose theirs by themselves and come back to
+ * them: between two starts, another test's program would else take the place. They lie below those of `freePort`.
+ */
+export async function portWindow(t: TestContext): Promise<number> {
+  for (;;) {
+    const guard = 10_000 + WINDOW * Math.floor(Math.random() * 40);
+    const server = createServer();
+    const isMine = await new Promise<boolean>((resolve) => {
+      server.once('error', () => resolve(false)).listen(guard, '127.0.0.1', () => resolve(true));
+    });
+    if (!isMine) continue;
+    t.after(() => new Promise((resolve) => server.close(resolve)));
+    return guard + 1;
+  }
+}
+
 /** Waits until something holds, asking again every few milliseconds; fails with `what` after the limit. */
 export async function until<T>(what: string, ask: () => T | Promise<T>, limitMs = 60_000): Promise<NonNullable<T>> {
   const end = Date.now() + limitMs;

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot, readJson, runChild } from '#common';
 import { startProgram } from '#tests/service';
-import { freePort, tempDir } from '#tests/support';
+import { portWindow, tempDir } from '#tests/support';
 import { SLOTS, type SlotPorts } from './slot/slots.ts';
 import type { SlotState } from './slot/state.ts';
 
@@ -29,9 +29,8 @@ export async function testSlots(t: TestContext, settings: Record<string, string>
   }); // before their folder goes
   const folder = tempDir(t);
   fs.symlinkSync(path.join(codeRoot, 'templates'), path.join(folder, 'templates'));
-  const free = new Set<number>();
-  while (free.size < 18) free.add(await freePort());
-  const row = (slot: number) => Object.keys(SLOTS[slot]!).map((name, i) => [name, [...free][9 * (slot - 1) + i]]);
+  const first = await portWindow(t);
+  const row = (slot: number) => Object.keys(SLOTS[slot]!).map((name, i) => [name, first + 9 * (slot - 1) + i]);
   const ports: TestSlots['ports'] = { 1: Object.fromEntries(row(1)), 2: Object.fromEntries(row(2)) };
   const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { isAlive, parseJson, readLines } from '#common';
-import { tempDir } from '../support.ts';
+import { portWindow, tempDir } from '../support.ts';
 
 /** Stands for the container engine of one machine: its command runs the mounted app as a process of its own. */
 export interface DockerDouble {
@@ -25,7 +25,7 @@ export interface Container {
   port: number | null;
 }
 
-export function installDocker(t: TestContext): DockerDouble {
+export async function installDocker(t: TestContext): Promise<DockerDouble> {
   // Asked for first, so that it runs while the folder still tells which containers there are.
   t.after(() => {
     for (const { pid } of containers()) if (isAlive(pid)) process.kill(-pid, 'SIGKILL');
@@ -49,7 +49,7 @@ export function installDocker(t: TestContext): DockerDouble {
       PATH: `${path.dirname(command)}${path.delimiter}${process.env.PATH}`,
       ENV_DRIVER: 'docker',
       ENV_DOCKER_ROOT: root,
-      ENV_DOCKER_PORT_BASE: String(22_000 + Math.floor(Math.random() * 8000)),
+      ENV_DOCKER_PORT_BASE: String(await portWindow(t)),
     },
     calls: () => readLines<{ args: string[] }>(path.join(state, 'calls.jsonl')).map(({ args }) => args),
     running: () =>

@@ -27,7 +27,7 @@ export async function startProduction(
   t: TestContext,
   { simulated = false, settings = {} }: { simulated?: boolean; settings?: Record<string, string> } = {},
 ): Promise<Production> {
-  const environments = await startEnvironments(t, simulated ? {} : installDocker(t).env);
+  const environments = await startEnvironments(t, simulated ? {} : (await installDocker(t)).env);
   const env = { MARKET_ENV_BASE: environments.url, MARKET_ENV_TOKEN: TOKEN };
   const market = await startMarket(t, { ...env, ...settings });
   return {

@@ -33,7 +33,7 @@ export interface ReviewMarket {
 /** The real market between the real data service and an environment service that runs packages. */
 export async function startReviews(t: TestContext, settings: Record<string, string> = {}): Promise<ReviewMarket> {
   const data = await startService(t, 'data', { DATA_ADMIN_TOKEN: 'data-token', DATA_INTERNAL_TOKEN: 'internal' });
-  const environments = await startEnvironments(t, installDocker(t).env);
+  const environments = await startEnvironments(t, (await installDocker(t)).env);
   const market = await startMarket(t, {
     DATA_BASE: data.url,
     DATA_ADMIN_TOKEN: 'data-token',

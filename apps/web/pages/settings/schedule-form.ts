@@ -72,7 +72,10 @@ export function scheduleForm(hands: Hands): TemplateResult {
             placeholder="每天 9:00 / 工作日 18:00 / 每 30 分钟 / 0 9 * * 1-5"
             .value=${live(typed.expression)}
             @input=${keep('expression')}
-            @blur=${() => validate(hands)}
+            @blur=${({ relatedTarget }: FocusEvent) => {
+              // Saving looks at it too; a line that appeared now would move the button away from under the click.
+              if ((relatedTarget as HTMLElement | null)?.id !== 'schedSave') void validate(hands);
+            }}
           >
           <select id="schedPreset" aria-label="常用" @change=${(event: Event) => usePreset(event, hands)}>
             <option value="">常用…</option>

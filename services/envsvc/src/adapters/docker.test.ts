@@ -11,7 +11,7 @@ import { loadDriver } from './index.ts';
 const record = (id: string) => ({ id, cpu: 0.5, memMB: 256, image: 'x', purpose: '', appId: 'pump' }) as VmRecord;
 
 test('a container gets its share, its code and its settings, and a port of its own', async (t) => {
-  const docker = installDocker(t);
+  const docker = await installDocker(t);
   setEnv(t, { PATH: docker.env.PATH });
   const data = tempDir(t);
   const driver = loadDriver({ ...docker.env, ENV_DOCKER_IMAGE: 'node:20' }, data);
@@ -47,7 +47,7 @@ test('a container gets its share, its code and its settings, and a port of its o
 });
 
 test('code that never came up leaves the code before it in place, whoever starts that', async (t) => {
-  const docker = installDocker(t);
+  const docker = await installDocker(t);
   setEnv(t, { PATH: docker.env.PATH });
   const driver = loadDriver(docker.env, '');
   const vm = record('vm_1');

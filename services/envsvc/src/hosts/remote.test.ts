@@ -11,7 +11,7 @@ const AGENT = path.join(codeRoot, 'services/env-agent/src/server.ts');
 const TOKEN = 'agent-token';
 
 test('another host joins, runs an app and is lost in the middle of a release', async (t) => {
-  const [here, there] = [installDocker(t), installDocker(t)];
+  const [here, there] = [await installDocker(t), await installDocker(t)];
   const far = { ...HOST, id: 'far', executable: true };
   const env = { ...here.env, ENV_AGENT_TOKEN: TOKEN, ENV_HOSTS: JSON.stringify([HOST, far]) };
   let service = await startEnvironments(t, env);

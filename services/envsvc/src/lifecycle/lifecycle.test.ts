@@ -134,7 +134,7 @@ function listens(server: ReturnType<typeof createServer>, port: number): Promise
 }
 
 test('a service killed in the middle of a release comes back with the code before it', async (t) => {
-  const docker = installDocker(t);
+  const docker = await installDocker(t);
   let service = await startEnvironments(t, docker.env);
   const { id } = await service.create({ appId: 'pump' });
   const release = (version: string, code = '') =>
@@ -156,7 +156,7 @@ test('a service killed in the middle of a release comes back with the code befor
 });
 
 test('changes wait for each other, reads for nobody, and who has left changes nothing', async (t) => {
-  const docker = installDocker(t);
+  const docker = await installDocker(t);
   const service = await startEnvironments(t, docker.env);
   const { id } = await service.create({ appId: 'pump' });
   const sign = path.join(tempDir(t), 'go');

@@ -11,7 +11,7 @@ import { tempDir } from '#tests/support';
 const shortened = (steps: ReleaseStep[]) => steps.map(({ name, ok }) => `${name} ${ok}`).join(', ');
 
 test('a version that fails gives way to the code that ran before it', async (t) => {
-  const docker = installDocker(t);
+  const docker = await installDocker(t);
   const service = await startEnvironments(t, docker.env);
   const vm = await service.create({ appId: 'pump' });
   const answers = async () => (await service.ask('GET', '/apps/pump/api/')).body;
@@ -51,7 +51,7 @@ test('a version that fails gives way to the code that ran before it', async (t) 
 });
 
 test('a plan stops at the first environment that fails, and brings back those before it', async (t) => {
-  const service = await startEnvironments(t, installDocker(t).env);
+  const service = await startEnvironments(t, (await installDocker(t)).env);
   const ids: string[] = [];
   for (let n = 0; n < 5; n++) ids.push((await service.create({ appId: 'pump' })).id);
   const all = { appId: 'pump', vmIds: ids.toReversed() };
@@ -103,7 +103,7 @@ test('a plan stops at the first environment that fails, and brings back those be
 });
 
 test('a deploy that fails leaves the version that was there', async (t) => {
-  const service = await startEnvironments(t, installDocker(t).env);
+  const service = await startEnvironments(t, (await installDocker(t)).env);
   const { id } = await service.create({ appId: 'pump' });
   const deploy = (body: object) => service.ask('POST', `/env/vms/${id}/deploy`, { version: '2.0.0', ...body });
   const first = await deploy({ version: '1.0.0', artifact: packApp(t, '1.0.0') });
