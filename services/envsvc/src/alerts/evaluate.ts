@@ -4,7 +4,7 @@ import type { VmRecord } from '#contracts/environments';
 import { askHealth } from '../adapters/health.ts';
 import type { Parts } from '../parts.ts';
 import { isRemote } from '../store/hosts.ts';
-import { usage } from '../store/quota.ts';
+import { RESOURCES, usage } from '../store/quota.ts';
 import { healthAlert, healthKey, planAlert, quotaAlert, quotaKeys, releaseAlert } from './rules.ts';
 import type { AlertHit } from './store.ts';
 
@@ -16,7 +16,6 @@ interface Evaluation {
   open: number;
 }
 
-const RESOURCES = ['vcpu', 'memMB', 'diskGB', 'vms'] as const;
 const PROBE_MS = 1200;
 
 type Watched = Pick<Parts, 'store' | 'settings' | 'releases' | 'plans' | 'dispatch' | 'alerts' | 'notifier'>;

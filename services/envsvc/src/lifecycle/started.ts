@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { documentStore, isRecord } from '#common';
+import { anyRecord, documentStore } from '#common';
 
 /** `unsure`: a change has begun, and until it is over nobody can tell what runs. */
 type State = 'up' | 'unsure';
@@ -18,7 +18,7 @@ export interface StartedNotes {
 
 export function startedNotes(folder: string): StartedNotes {
   const file = path.join(folder, 'started.json');
-  const notes = documentStore<Record<string, State>>(file, checked, { damaged: 'set-aside' });
+  const notes = documentStore<Record<string, State>>(file, anyRecord, { damaged: 'set-aside' });
   return {
     all: () => notes.read(),
     mark: (id, state) =>
@@ -34,8 +34,4 @@ export function startedNotes(folder: string): StartedNotes {
         for (const id of Object.keys(all)) all[id] = 'unsure';
       }),
   };
-}
-
-function checked(found: unknown = {}): Record<string, State> | null {
-  return isRecord(found) ? (found as Record<string, State>) : null;
 }

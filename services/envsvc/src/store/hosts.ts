@@ -1,5 +1,5 @@
 import os from 'node:os';
-import { asRecord, parseJson, parseJsonFile, textOf } from '#common';
+import { asRecord, parseJson, readJson, textOf } from '#common';
 import type { HostRecord, Resources, VmRecord } from '#contracts/environments';
 import { usage } from './quota.ts';
 
@@ -19,21 +19,13 @@ export function isRemote(vm: Place): boolean {
 
 /** The configured hosts, or this machine alone when none can be read. */
 export function readHosts(env: NodeJS.ProcessEnv, driver: string): HostRecord[] {
-  const listed = env.ENV_HOSTS_FILE ? readHostFile(env.ENV_HOSTS_FILE) : parseJson(env.ENV_HOSTS ?? '');
+  const listed = env.ENV_HOSTS_FILE ? readJson<unknown>(env.ENV_HOSTS_FILE, null) : parseJson(env.ENV_HOSTS ?? '');
   if (!Array.isArray(listed) || listed.length === 0) return [thisMachine(driver)];
   return listed.map((entry) => {
     const host = asRecord(entry) as unknown as HostRecord;
     const id = textOf(host.id);
     return { ...host, id, driver: host.driver || driver, executable: id === LOCAL || host.executable === true };
   });
-}
-
-function readHostFile(file: string): unknown {
-  try {
-    return parseJsonFile(file);
-  } catch {
-    return null;
-  }
 }
 
 function thisMachine(driver: string): HostRecord {

@@ -2,7 +2,7 @@ import { asRecord, parseJson } from '#common';
 import type { QuotaOverrun, Resources, VmRecord } from '#contracts/environments';
 
 const USUAL: Resources = { vcpu: 8, memMB: 8192, diskGB: 200, vms: 8 };
-const RESOURCES = ['vcpu', 'memMB', 'diskGB', 'vms'] as const;
+export const RESOURCES = ['vcpu', 'memMB', 'diskGB', 'vms'] as const;
 
 export function readQuota(given: string | undefined): Resources {
   return { ...USUAL, ...(asRecord(parseJson(given ?? '')) as Partial<Resources>) };

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { openZip, type ZipReader } from '#artifact';
-import { isFile, isRecord, parseJson, resolveInside, textOf } from '#common';
+import { isFile, isRecord, readJson, resolveInside, textOf } from '#common';
 import { ARTIFACT_ERROR_CODES } from '#contracts/manifest';
 import { replaceFolder } from './replace-folder.ts';
 import { staticServerScript } from './static-server.ts';
@@ -63,9 +63,8 @@ function writeEntries(zip: ZipReader, folder: string): number {
 /** `app.json` is what an app was built from, and leads where both are there. */
 function manifestIn(folder: string): UnpackedApp['manifest'] {
   for (const name of ['app.json', 'manifest.json']) {
-    const file = path.join(folder, name);
-    const found = isFile(file) && parseJson(fs.readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
-    if (isRecord(found)) return found;
+    const found = readJson<UnpackedApp['manifest']>(path.join(folder, name), null, isRecord);
+    if (found) return found;
   }
   return null;
 }
