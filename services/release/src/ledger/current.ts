@@ -27,8 +27,13 @@ export async function setCurrent(root: string, platform: string, version: string
   noteChange();
 }
 
-export async function currentRelease(root: string, platform = USUAL_PLATFORM): Promise<ClientRelease | null> {
-  const published = (await listReleases(root)).filter(({ status }) => status === 'published');
+/** `releases`: the ledger's records, from who has read them already. */
+export async function currentRelease(
+  root: string,
+  platform = USUAL_PLATFORM,
+  releases?: readonly ClientRelease[],
+): Promise<ClientRelease | null> {
+  const published = (releases ?? (await listReleases(root))).filter(({ status }) => status === 'published');
   const named = (await readState(root)).current[platform];
   return (
     published.find(({ version }) => version === named) ?? published.find((one) => one.platform === platform) ?? null

@@ -7,7 +7,7 @@ import type { Parts } from '../parts.ts';
 import { renderLanding } from '../render.ts';
 import { SERVICE, VERSION } from '../settings.ts';
 import { STATUSES } from '../state.ts';
-import { currentRelease, listReleases } from '../store.ts';
+import { currentRelease, listReleases, USUAL_PLATFORM } from '../store.ts';
 
 const PUBLIC = path.join(codeRoot, 'services/release/public');
 const PAGE = { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache' };
@@ -24,7 +24,7 @@ export function aboutRoutes({ settings, trustKey }: Parts): RouteSpec[] {
       const published = (await listReleases(data)).filter(({ status }) => status === 'published');
       const body = renderLanding({
         releases: published,
-        current: await currentRelease(data),
+        current: await currentRelease(data, USUAL_PLATFORM, published),
         environmentId,
         assetBase: '/release/assets',
         productName: site.name,
@@ -49,7 +49,7 @@ export function aboutRoutes({ settings, trustKey }: Parts): RouteSpec[] {
         trust: trustKey ? 'configured' : allowUnsigned ? 'unsigned-allowed' : 'missing',
         writes: adminToken ? 'enabled' : 'disabled',
         artifactStore: publicBase ? 'redirect' : 'local',
-        current: (await currentRelease(data))?.version ?? null,
+        current: (await currentRelease(data, USUAL_PLATFORM, releases))?.version ?? null,
         counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
         time: new Date().toISOString(),
       };

@@ -112,10 +112,11 @@ async function publishedRelease(root: string, version: string, what: string): Pr
  * touched: should the service end between the two, clients are on the safe side already.
  */
 async function stepBackFrom(root: string, { version, platform }: ClientRelease): Promise<string | null> {
-  const older = (await listReleases(root)).find(
+  const releases = await listReleases(root);
+  const older = releases.find(
     (one) => one.platform === platform && one.status === 'published' && compareVersion(one.version, version) < 0,
   );
   const fallback = older?.version ?? null;
-  if ((await currentRelease(root, platform))?.version === version) await setCurrent(root, platform, fallback);
+  if ((await currentRelease(root, platform, releases))?.version === version) await setCurrent(root, platform, fallback);
   return fallback;
 }
