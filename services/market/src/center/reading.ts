@@ -11,8 +11,7 @@ import { versionStateOf } from '../listings.ts';
 import { listApps } from '../store.ts';
 
 /** What a view looks up, read once for a whole request. */
-export interface CenterContext {
-  dataRoot: string;
+interface CenterContext {
   apps: AppSummary[];
   catalog: MarketCatalog;
   /** By developer id. */
@@ -21,7 +20,7 @@ export interface CenterContext {
 
 export async function centerContext(dataRoot: string): Promise<CenterContext> {
   const [apps, developers] = await Promise.all([listApps(dataRoot), developerIndex(dataRoot)]);
-  return { dataRoot, apps, catalog: readCatalog(dataRoot), developers };
+  return { apps, catalog: readCatalog(dataRoot), developers };
 }
 
 /** Views have more to show than names, so they do without where developers can't be read. */

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { newId, sha256 } from '#common';
 import { type AdminSession, adminSession, expiryFirst, signedValues } from '#identity';
 import type { Settings } from '../settings.ts';
 
@@ -12,6 +12,6 @@ export function consoleSession(settings: Pick<Settings, 'sessionSecret' | 'token
 /** Sessions outlive a restart as long as the operator's settings stay; without any they end with the process. */
 function keyFrom({ sessionSecret, token }: Pick<Settings, 'sessionSecret' | 'token'>): string {
   if (sessionSecret) return sessionSecret;
-  if (!token) return randomBytes(32).toString('hex');
-  return createHash('sha256').update(`market-console:${token}:session`).digest('hex').slice(0, 40);
+  if (!token) return newId('', 32);
+  return sha256(`market-console:${token}:session`).slice(0, 40);
 }

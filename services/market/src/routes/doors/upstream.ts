@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import { fetchJson, parseJson, Refusal, transportCode } from '#common';
+import { asRecord, fetchJson, parseJson, Refusal, transportCode } from '#common';
 import {
   answer,
   BodyTooLarge,
@@ -37,7 +37,7 @@ export function requireMethod(method: string | undefined): void {
 export const unsupported = (method: string | undefined) => new Refusal('method_not_allowed', `不支持的方法：${method}`);
 
 /** A page of the service, as it answered it. */
-export async function fetchPage(target: Target, path: string, headers = tokenHeaders(target)) {
+export async function fetchPage(target: Target, path: string) {
   const {
     status,
     text,
@@ -45,7 +45,7 @@ export async function fetchPage(target: Target, path: string, headers = tokenHea
     error,
     detail,
   } = await fetchJson(target.base + path, {
-    headers,
+    headers: tokenHeaders(target),
     timeoutMs: PAGE_LIMIT_MS,
   });
   if (error) throw unreachable(target, '页面上游不可达', detail);
@@ -98,7 +98,7 @@ export function passOn({ status, type = 'application/json; charset=utf-8', body 
 }
 
 export function refusedFor({ status, body }: WholeReply, reason: string): boolean {
-  return status === 401 && (parseJson(body.toString()) as { reason?: unknown } | undefined)?.reason === reason;
+  return status === 401 && asRecord(parseJson(body.toString())).reason === reason;
 }
 
 /** What a browser needs to know of a file that passes through. */

@@ -21,7 +21,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
   const account = identities.requireAccount('未登录（使用者入口 /market/user/）');
   const note = ({ actor }: ConsoleIdentity, action: string, user: PublicUser, detail: Record<string, unknown>) =>
     audit(dataRoot, { actor, action, target: `user:${user.id}`, detail });
-  const before = async (id: string) => (await users.getById(dataRoot, id)) ?? null;
+  const before = (id: string) => users.getById(dataRoot, id);
 
   /** Whoever may publish gets a profile to do so, without a password. */
   async function openProfile({ actor }: ConsoleIdentity, user: PublicUser): Promise<void> {
