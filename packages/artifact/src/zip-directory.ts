@@ -10,7 +10,8 @@ export interface ZipItem {
 const END_RECORD = 0x06054b50;
 const DIRECTORY_HEADER = 0x02014b50;
 const LOCAL_HEADER = 0x04034b50;
-const END_BYTES = 22;
+/** The end record without its comment: no archive is shorter. */
+export const END_BYTES = 22;
 /** The fixed part of the header before an entry. */
 export const LOCAL_HEADER_BYTES = 30;
 const MAX_COMMENT = 0xffff;

@@ -1,6 +1,13 @@
 import { constants } from 'node:buffer';
 import { inflateRawSync } from 'node:zlib';
-import { dataStart, findDirectory, LOCAL_HEADER_BYTES, readDirectory, type ZipItem } from './zip-directory.ts';
+import {
+  dataStart,
+  END_BYTES,
+  findDirectory,
+  LOCAL_HEADER_BYTES,
+  readDirectory,
+  type ZipItem,
+} from './zip-directory.ts';
 
 /** An archive held in memory. Whoever opens a package checks its names (paths, number) and states what it may unpack to. */
 export interface ZipReader {
@@ -10,8 +17,6 @@ export interface ZipReader {
   /** The bytes of an entry; one that holds more than `maxBytes` fails before more than that is unpacked. */
   read(name: string, maxBytes?: number): Buffer;
 }
-
-const END_BYTES = 22;
 
 export function openZip(buf: Uint8Array): ZipReader {
   if (!(buf instanceof Uint8Array) || buf.length < END_BYTES) throw new Error('zip_too_small');

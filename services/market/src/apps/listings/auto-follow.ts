@@ -2,6 +2,7 @@ import type { PublicVm } from '#contracts/environments';
 import type { AppSummary, ReviewRecord, VersionRow } from '#contracts/market-apps';
 import type { VersionState } from '#contracts/market-center';
 import type { FollowReason, Listing } from '#contracts/market-releases';
+import { isVappMeta } from '../release/deployment.ts';
 import { isExternal } from '../types.ts';
 
 /** What the rules need to know of an environment. */
@@ -71,8 +72,8 @@ export function decideAutoFollow({
 
 /** Production can't run what is no package, so that being online says nothing about what production runs. */
 function isDeployable({ versions }: Pick<AppSummary, 'versions'>, version: string): boolean {
-  const format = versions.find((row) => row.version === version)?.artifactFormat;
-  return !format || format === 'vapp';
+  const row = versions.find((row) => row.version === version);
+  return !row || isVappMeta(row);
 }
 
 /** The environment that counts as an app's production, the first one of that type; or why there is none. */

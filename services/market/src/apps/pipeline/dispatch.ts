@@ -3,7 +3,7 @@ import type { PipelineRecord, VersionMeta } from '#contracts/market-apps';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
 
-export interface Trigger {
+interface Trigger {
   ok: boolean;
   /** There is no CI server to ask. */
   skipped?: true;
