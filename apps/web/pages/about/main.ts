@@ -2,7 +2,7 @@ import '../client/page.ts';
 import { html, render } from 'lit';
 import type { AboutInfo } from '#contracts/diagnostics';
 import { facts, failureText, pageState, whileBusy } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { aboutInfo } from '../data/client/about.ts';
 import { findGateway } from '../data/gateway.ts';
 import { renderChangelog, renderHistory, renderUpgrades, when } from './records.ts';
@@ -29,8 +29,7 @@ function aboutGateway(): string {
 async function loadAbout(): Promise<void> {
   const reply = await aboutInfo();
   const { data } = reply;
-  $('badge').textContent = data ? `v${data.version || '—'}` : '加载失败';
-  $('badge').className = data ? 'tag' : 'tag bad';
+  badge(data ? `v${data.version || '—'}` : '加载失败', data ? '' : 'bad');
   if (!data) {
     const text = failureText(reply, '读取失败', '本机服务未响应');
     if (!known) render(pageState({ state: 'failed', text, act: loadAbout }), $('facts'));

@@ -3,7 +3,7 @@ import { html } from 'lit';
 import type { AuditEntry, AuditOutcome } from '#contracts/audit';
 import { clockSeconds, latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
 import { askAtField, planeInUse } from '../cards/plane.ts';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { type AuditFilters, auditEntries } from '../data/station/audit.ts';
 
 const PERIOD_MS = 2000;
@@ -35,12 +35,12 @@ async function load(): Promise<void> {
   const answer = await auditEntries((await planeInUse()) === 'v1', filters());
   if (signal.aborted) return;
   state.loading = false;
-  if (!answer.ok) return badge(`失败：${answer.message}`, 'bad');
+  if (!answer.ok) return tell(`失败：${answer.message}`, 'bad');
   const { total = 0, byOutcome } = answer.stats;
   const { success = 0, denied = 0, approval_required = 0, error = 0 } = byOutcome ?? {};
   $('counts').textContent =
     `共 ${total} 条 · 成功 ${success} / 拒绝 ${denied} / 待审批 ${approval_required} / 异常 ${error}`;
-  badge(`已连接 · ${clockSeconds()}`, 'ok');
+  tell(`已连接 · ${clockSeconds()}`, 'ok');
   state.records = answer.records;
   redraw();
 }
@@ -52,9 +52,8 @@ function filters(): AuditFilters {
 }
 
 /** The frame around this page leaves out its head, so a failure is also said above the table. */
-function badge(text: string, tone: 'ok' | 'bad'): void {
-  $('badge').textContent = text;
-  $('badge').className = `tag ${tone}`;
+function tell(text: string, tone: 'ok' | 'bad'): void {
+  badge(text, tone);
   $('fault').textContent = text;
   $('fault').hidden = tone === 'ok';
 }

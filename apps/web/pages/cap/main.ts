@@ -4,7 +4,7 @@ import type { CapabilityEntry, CapabilitySummary } from '#contracts/capability';
 import { clockSeconds, latest, pageState, whileBusy } from '#kit';
 import { type CallResult, caller } from '../cards/caller.ts';
 import { askAtField, planeInUse } from '../cards/plane.ts';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { path } from '../data/gateway.ts';
 import { api, bindKeyInput } from './key.ts';
 import { SAMPLES } from './samples.ts';
@@ -71,9 +71,4 @@ async function invoke({ id }: Capability, params: unknown): Promise<CallResult> 
     tone: ok ? 'ok' : 'bad',
     answer: JSON.stringify(json ?? text, null, 2),
   };
-}
-
-function badge(text: string, tone = ''): void {
-  $('badge').textContent = text;
-  $('badge').className = `tag ${tone}`;
 }

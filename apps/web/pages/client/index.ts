@@ -8,5 +8,5 @@ export { applyHostTheme } from './looks/theme.ts';
 export { openOutside } from './open-outside.ts';
 export { redrawParts, showPart } from './parts.ts';
 export { pointOut } from './point-out.ts';
-export { failed, say, showDamage } from './say.ts';
+export { badge, failed, say, showDamage } from './say.ts';
 export { splitter } from './splitter.ts';

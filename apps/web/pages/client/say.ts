@@ -8,6 +8,12 @@ export function say(id: string, text: string, tone: 'ok' | 'bad' | '' = ''): voi
   line.className = `said ${tone}`.trim();
 }
 
+/** Says in the page's head how its last reading went. */
+export function badge(text: string, tone: 'ok' | 'bad' | '' = ''): void {
+  $('badge').textContent = text;
+  $('badge').className = `tag ${tone}`.trim();
+}
+
 /** What failed and why: `保存失败：…`, with the gateway's own words where it has some. */
 export function failed(what: string, { status, message }: Reply<unknown>): string {
   return `${what}失败：${status === 0 ? '本机服务未响应' : message || `HTTP ${status}`}`;

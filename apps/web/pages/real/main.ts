@@ -3,7 +3,7 @@ import { html } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { clockSeconds, failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { askGateway } from '../data/gateway.ts';
 import { dataKey } from '../data/station/data-key.ts';
 
@@ -37,8 +37,7 @@ async function load(): Promise<void> {
   state.loading = false;
   state.fault = failed ? failureText(failed, '读取失败') : '';
   const fault = state.devices.length ? `失败：${state.fault}` : '读取失败'; // without devices the reason stands below
-  $('badge').textContent = failed ? fault : `实时 · ${clockSeconds()}`;
-  $('badge').className = `tag ${failed ? 'bad' : 'ok'}`;
+  badge(failed ? fault : `实时 · ${clockSeconds()}`, failed ? 'bad' : 'ok');
   redraw();
 }
 

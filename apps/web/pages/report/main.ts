@@ -1,6 +1,6 @@
 import '../client/page.ts';
 import { latest, saveFile, whileBusy } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { acceptanceText } from '../data/client/diagnostics.ts';
 
 const AWAY = '本机服务未响应。确认客户端已启动，再点「重新生成」。';
@@ -24,8 +24,7 @@ async function load(): Promise<void> {
   report = ok ? text : '';
   $('loading').hidden = true;
   $('text').textContent = status ? text : AWAY;
-  $('badge').textContent = ok ? `近 ${days} 天 · ${[...text].length} 字符` : '生成失败';
-  $('badge').className = ok ? 'tag' : 'tag bad';
+  badge(ok ? `近 ${days} 天 · ${[...text].length} 字符` : '生成失败', ok ? '' : 'bad');
   $<HTMLButtonElement>('download').disabled = !ok; // an error's text is no report to hand over
 }
 

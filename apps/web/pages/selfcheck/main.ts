@@ -2,7 +2,7 @@ import '../client/page.ts';
 import { html, nothing } from 'lit';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
 import { clockSeconds, copyText, dayAndTime, failureText, mount, orDash, pageState, whileBusy } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { selfCheck } from '../data/client/diagnostics.ts';
 
 const LEVELS = { ok: '通过', warn: '提示', error: '阻断' };
@@ -38,11 +38,6 @@ function resultText({ at, verdict, items = [] }: Partial<SelfCheckReport>): stri
     return `${mark} ${name}：${detail}${hint ? `（${hint}）` : ''}`;
   });
   return [`Tarnello 自检 ${dayAndTime(at)} · ${orDash(verdict)}`, ...lines].join('\n');
-}
-
-function badge(text: string, tone = ''): void {
-  $('badge').textContent = text;
-  $('badge').className = `tag ${tone}`;
 }
 
 function draw() {

@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { ChatHealth } from '#contracts/chat';
 import { clockSeconds, facts, mount, pageState } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { chatHealth } from '../data/chat/chat.ts';
 import { modelList } from '../data/client/models.ts';
 
@@ -24,8 +24,7 @@ export async function loadRuntimeState(): Promise<void> {
   state.failed = !ok;
   if (ok) state.health = data;
   redraw();
-  $('badge').textContent = ok ? `已连接 · ${clockSeconds()}` : '本机服务未响应';
-  $('badge').className = `tag ${ok ? 'ok' : 'bad'}`;
+  badge(ok ? `已连接 · ${clockSeconds()}` : '本机服务未响应', ok ? 'ok' : 'bad');
   state.model = (await asked).data?.current ?? '';
   redraw();
 }

@@ -2,7 +2,7 @@ import '../client/page.ts';
 import { html, nothing } from 'lit';
 import type { UsageSummary } from '#contracts/diagnostics';
 import { failureText, latest, mount, shortNumber, statTiles, whileBusy } from '#kit';
-import { $ } from '../client/index.ts';
+import { $, badge } from '../client/index.ts';
 import { usageSummary } from '../data/client/usage.ts';
 
 const PERIOD_MS = 30_000;
@@ -27,8 +27,7 @@ async function load(): Promise<void> {
   const ok = reply.ok && Boolean(reply.data);
   if (ok) Object.assign(state, { usage: reply.data, days });
   state.fault = ok ? '' : failureText(reply, '读取失败', '本机服务未响应');
-  $('badge').textContent = ok ? `近 ${days} 天` : '加载失败';
-  $('badge').className = ok ? 'tag' : 'tag bad';
+  badge(ok ? `近 ${days} 天` : '加载失败', ok ? '' : 'bad');
   redraw();
 }
 
