@@ -1,3 +1,4 @@
+import { cutPoints } from '#common/text';
 import { VERDICT_PREFIX } from '#contracts/goal-verdict';
 import type { GoalView } from '#contracts/goals';
 
@@ -25,5 +26,5 @@ export function buildContinuePrompt(goal: GoalView, round: number, lastAnswer = 
 export function goalContinueLabel({ objective }: Pick<GoalView, 'objective'>): string {
   const text = objective.trim();
   if (!text) return '继续目标';
-  return `继续目标：${text.length > LABEL_MAX ? `${text.slice(0, LABEL_MAX)}…` : text}`;
+  return `继续目标：${cutPoints(text, LABEL_MAX, '…')}`;
 }

@@ -1,3 +1,4 @@
+import { cutPoints } from '#common/text';
 import { tabStore } from '#kit';
 import { chatQueues, S, sessionKey } from '../chat-state.ts';
 import type { QueueItem, SendPayload, SendQueue } from '../records.ts';
@@ -120,8 +121,7 @@ export function migrateQueue(from: string, to: string): void {
 
 /** Text for one line of the tray. */
 export function clipText(text: string, max: number): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > max ? `${line.slice(0, max)}…` : line;
+  return cutPoints(text.replace(/\s+/g, ' ').trim(), max, '…');
 }
 
 export function queueState(queue: SendQueue, index: number): '已暂停' | '打断后立即发送' | '即将发送' | '排队中' {

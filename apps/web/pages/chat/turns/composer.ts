@@ -1,3 +1,4 @@
+import { describeError } from '#common/text';
 import { store } from '#kit';
 import { S } from '../chat-state.ts';
 import { takeFiles } from '../composer/chat-attach.ts';
@@ -92,7 +93,7 @@ export async function sendAgain(sending: Sending, instead?: HTMLElement): Promis
   try {
     await sendNow(sending.do === 'send' ? { do: 'send', turn: planned(sending.turn) } : sending, instead);
   } catch (fault) {
-    addNotice(`${sending.do === 'send' ? '重试' : '继续'}失败：${messageOf(fault)}`);
+    addNotice(`${sending.do === 'send' ? '重试' : '继续'}失败：${describeError(fault)}`);
   }
   pumpQueue();
 }
@@ -127,7 +128,7 @@ async function dispatch(item: QueueItem): Promise<void> {
     await sendNow({ do: 'send', turn });
   } catch (fault) {
     console.warn('[davudov] 排队消息发送失败：', fault);
-    addNotice(`这条排队消息发送失败：${messageOf(fault)}，队列继续。`);
+    addNotice(`这条排队消息发送失败：${describeError(fault)}，队列继续。`);
   }
 }
 
@@ -136,8 +137,6 @@ function isDuplicate({ text, attach }: SendPayload): boolean {
   const last = store.getJson<{ text: string; at: number }>(LAST_SEND_KEY);
   return !attach?.length && last?.text === text && Date.now() - last.at < DUPLICATE_MS;
 }
-
-const messageOf = (fault: unknown) => (fault instanceof Error ? fault.message : String(fault));
 
 let interruptTimer = 0;
 
