@@ -1,3 +1,4 @@
+import { compareVersions } from '#common/versions';
 import { dayAndTime } from '#kit';
 
 /** The local day as `2026-01-05`; a dash when there is none. */
@@ -11,16 +12,7 @@ export function hoursText(hours: unknown): string {
 }
 
 /** Orders versions by their three numbers, then by the whole text: `1.2.0-rc1` comes after `1.2.0`. */
-export function cmpVersion(a: string, b: string): number {
-  const [left, right] = [numbersOf(a), numbersOf(b)];
-  const at = left.findIndex((number, index) => number !== right[index]);
-  return at < 0 ? a.localeCompare(b) : left[at]! - right[at]!;
-}
-
-function numbersOf(version: string): number[] {
-  const parts = version.split(/[-+]/, 1)[0]!.split('.');
-  return [0, 1, 2].map((index) => Number(parts[index]) || 0);
-}
+export const cmpVersion = compareVersions('text');
 
 /** Calls `act` with the latest arguments once nothing more has come for `ms`. */
 export function debounce<Args extends unknown[]>(act: (...args: Args) => void, ms = 320): (...args: Args) => void {

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit';
+import { compareVersions } from '#common/versions';
 import { isValidVersion } from '#contracts/manifest';
 import type { MyApp } from '#contracts/market-center-views';
 import { dayAndTime, fileSize, form, goTo, orDash, toast, uploadField } from '#kit';
@@ -56,9 +57,8 @@ export function uploadForm(appId: string, given: string | undefined): Upload {
 
 /** Whether the three numbers of a version are higher; what follows them doesn't count. */
 export function exceeds(version: string, other: string): boolean {
-  const [left, right] = [version, other].map((text) => text.split(/[-+]/, 1)[0]!.split('.').map(Number));
-  const at = [0, 1, 2].find((index) => (left![index] || 0) !== (right![index] || 0));
-  return at !== undefined && (left![at] || 0) > (right![at] || 0);
+  const core = (text: string) => text.split(/[-+.]/, 3).join('.');
+  return compareVersions('numbers')(core(version), core(other)) > 0;
 }
 
 export function versionsTab({ app, versions }: MyApp, upload: Upload): TemplateResult {
