@@ -15,8 +15,8 @@ interface PackageFile {
 export async function findPackage(request: DeployPayload, data: string): Promise<PackageFile> {
   const expected = textOf(request.sha256).toLowerCase();
   const url = textOf(request.artifactUrl);
-  let file = textOf(request.artifact);
-  if (url && !isReadable(file)) file = await fetchPackage(url, path.join(data, 'artifacts-cache'), expected);
+  const file = textOf(request.artifact);
+  if (url && !isReadable(file)) return fetchPackage(url, path.join(data, 'artifacts-cache'), expected);
   if (!isReadable(file)) throw new Refusal('artifact_not_found', `制品不存在：${file || '（空）'}`);
   const stat = fs.statSync(file);
   if (!stat.isFile() || stat.size === 0) throw new Refusal('bad_artifact', '制品不是文件或大小为 0');
@@ -38,9 +38,10 @@ function isReadable(file: string): boolean {
   }
 }
 
-async function fetchPackage(url: string, cache: string, sha256: string): Promise<string> {
+/** It is measured and checked as it arrives. */
+async function fetchPackage(url: string, cache: string, sha256: string): Promise<PackageFile> {
   try {
-    return (await downloadArtifactToCache(url, cache, sha256)).file;
+    return await downloadArtifactToCache(url, cache, sha256);
   } catch (error) {
     throw new Refusal('artifact_download_failed', describeError(error));
   }
