@@ -62,7 +62,7 @@ export async function logoutToAccountless(done: () => Promise<void>): Promise<vo
 export async function openMarketConsole(): Promise<void> {
   const services = await serviceSettings();
   if (!services.ok) return toast(t('本地服务未响应'));
-  const base = withoutSlash(services.data.center.base);
+  const base = baseOf(services);
   if (!base) return toast(t(NO_MARKET));
   openOutside(new URL(`${base}/market/console/`, location.href).href);
 }

@@ -1,9 +1,9 @@
 import { html } from 'lit';
-import { textOf } from '#common/text';
 import type { AppListItem } from '#contracts/apps';
 import { type Layer, pageState, statusTag } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
 import { appDrawer } from '../app-drawer.ts';
+import { plainVersion } from '../formats.ts';
 import { applyView } from './application.ts';
 import { loadCatalog } from './catalog-picker.ts';
 import { keyState } from './key-state.ts';
@@ -74,7 +74,7 @@ function stateTag({ status, app }: Config): unknown {
 }
 
 function aboutText({ app, status }: Config): string {
-  const version = textOf(app.adopted?.version || app.manifest?.version).replace(/^v/i, '');
+  const version = plainVersion(app.adopted?.version || app.manifest?.version);
   const type = app.type === 'arkts' ? 'ArkTS' : app.type || 'web';
   return [displayName(app), `${type}${version && ` v${version}`}`, status?.envId || '—'].join(' · ');
 }

@@ -1,9 +1,8 @@
 import { html, type TemplateResult } from 'lit';
 import { facts, statusTag } from '#kit';
-import { fmtTime } from '../formats.ts';
+import { fmtTime, plainVersion } from '../formats.ts';
 import { fmtBytes } from './bytes.ts';
 import type { Detail, EnvironmentRow, Load, Named } from './records.ts';
-import { plainVersion } from './versions.ts';
 
 export function overviewTab(detail: Detail, state: Named[string]): TemplateResult {
   const { app, appId, versions, status, environments } = detail;

@@ -4,7 +4,7 @@ import type { GateCheck } from '#contracts/market-apps';
 import { statusTag, type Tone } from '#kit';
 import { appRelease, appVersions } from '../../data/apps/environments.ts';
 import { nameIn } from '../data-scopes.ts';
-import { fmtTime } from '../formats.ts';
+import { fmtTime, plainVersion } from '../formats.ts';
 import { fmtBytes } from './bytes.ts';
 import { read, reasonOf, whenRead } from './load.ts';
 import type { Detail, Version, VersionList } from './records.ts';
@@ -80,9 +80,6 @@ export function versionsTab(detail: Detail): unknown {
       </p>`;
   });
 }
-
-/** Without the letter that some write before it. */
-export const plainVersion = (version: unknown) => textOf(version).replace(/^v/i, '');
 
 function versionRow(row: Version, { online, trial }: VersionList): TemplateResult {
   const { version, status, statusLabel, size, uploadedAt, updatedAt } = row;

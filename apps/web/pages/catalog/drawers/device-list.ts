@@ -1,6 +1,6 @@
 import type { RealDevice } from '#contracts/catalog';
-import { failureText, type Reply } from '#kit';
 import { realDevices } from '../../data/station/devices.ts';
+import { replyFault } from '../reply-fault.ts';
 
 const FRESH_MS = 30_000;
 
@@ -10,11 +10,7 @@ let known: { at: number; rows: RealDevice[] } = { at: 0, rows: [] };
 export async function fetchDeviceList(): Promise<RealDevice[] | { fault: string }> {
   if (known.rows.length && Date.now() - known.at < FRESH_MS) return known.rows;
   const reply = await realDevices();
-  if (!reply.ok) return { fault: deviceFault(reply) };
+  if (!reply.ok) return { fault: replyFault(reply) };
   known = { at: Date.now(), rows: reply.data?.devices ?? [] };
   return known.rows;
-}
-
-export function deviceFault(reply: Reply<unknown>): string {
-  return failureText(reply, '读取失败', reply.error === 'timeout' ? '等了很久也没有应答' : '没有应答');
 }

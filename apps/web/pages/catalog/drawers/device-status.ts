@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { DeviceProperty, RealDevice } from '#contracts/catalog';
 import { clockSeconds, dataTable, orDash, pageState, whileBusy } from '#kit';
 import { deviceProperties } from '../../data/station/devices.ts';
-import { deviceFault } from './device-list.ts';
+import { replyFault } from '../reply-fault.ts';
 import { openDrawer } from './drawer.ts';
 import { enumLabel, FEW, onlineTag, rwLabel } from './labels.ts';
 
@@ -24,7 +24,7 @@ export async function openDeviceStatus(device: RealDevice): Promise<void> {
     if (signal.aborted) return;
     const refusal = (reply.ok && reply.data?.errorCode) || 0;
     if (!reply.ok || refusal) {
-      const fault = refusal ? `物联组件拒绝了这次读取（errorCode ${refusal}）` : deviceFault(reply);
+      const fault = refusal ? `物联组件拒绝了这次读取（errorCode ${refusal}）` : replyFault(reply);
       return view.update({ body: () => html`<p class="fault" role="alert">读取设备状态失败：${fault}</p>` });
     }
     const properties = reply.data?.properties ?? [];

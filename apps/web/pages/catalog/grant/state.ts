@@ -7,7 +7,6 @@ import type { DataRequest } from '#contracts/data-service';
 export const grant = {
   /** False until the apps and the catalogue have been read once. */
   loaded: false,
-  fault: '',
   apps: [] as AppListItem[],
   nodes: [] as SystemNode[],
   /** Why the catalogue is empty, when it could not be read. */

@@ -1,10 +1,11 @@
-import { clockSeconds, failureText, latest, type Reply } from '#kit';
+import { clockSeconds, latest, type Reply } from '#kit';
 import type { RunEnv } from '../../client/env.ts';
 import { accountStatus } from '../../data/client/accounts.ts';
 import { marketRoot } from '../../data/client/services.ts';
 import { findGateway, gateway } from '../../data/gateway.ts';
 import { type CatalogViews, catalogView } from '../../data/station/catalog.ts';
 import { figure, pointCount } from '../figures.ts';
+import { replyFault } from '../reply-fault.ts';
 import { type CatalogPageState, change, state } from '../state.ts';
 import { startCatalogRetry, stopWaiting } from './key-wait.ts';
 import { isForbidden, type LoadFault, noticeOf } from './notice.ts';
@@ -85,11 +86,7 @@ function faultOf(reply: Reply<CatalogViews[keyof CatalogViews]>): LoadFault | nu
     return available === false ? { message: reason || '物联组件不可达', status: 0 } : null;
   }
   const status = reply.status >= 200 && reply.status < 300 ? 0 : reply.status;
-  return { message: failureText(reply, '读取目录失败', silence(reply)), status };
-}
-
-function silence({ error }: Reply<unknown>): string {
-  return error === 'timeout' ? '等了很久也没有应答' : '没有应答';
+  return { message: replyFault(reply, '读取目录失败'), status };
 }
 
 async function explain(fault: LoadFault, isWeb: boolean, signal: AbortSignal): Promise<void> {

@@ -4,6 +4,7 @@ import type { ConnectorProbe } from '#contracts/connector-health';
 import { clockSeconds, failureText, orDash, pageState, statusTag, toast } from '#kit';
 import { connectorHealth, connectorsHealth } from '../../data/station/connectors.ts';
 import { figure } from '../figures.ts';
+import { replyFault } from '../reply-fault.ts';
 import { change, state } from '../state.ts';
 
 /** The tab's own: whether it is probing, why the last full probe failed, and which connectors are asked alone. */
@@ -28,8 +29,7 @@ export async function loadConnectors(): Promise<void> {
   change();
   await window.davudovEnv.detect(); // the first visit may come before the page knows where to ask
   const reply = await connectorsHealth();
-  const silence = reply.error === 'timeout' ? '等了很久也没有应答' : '没有应答';
-  Object.assign(probing, { now: false, fault: reply.ok ? '' : failureText(reply, '探测失败', silence) });
+  Object.assign(probing, { now: false, fault: reply.ok ? '' : replyFault(reply, '探测失败') });
   change({ connLoaded: true, ...(reply.ok && { conn: reply.data }) });
 }
 
