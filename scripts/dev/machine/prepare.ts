@@ -1,18 +1,11 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath } from '#common';
+import { installPath, isFile } from '#common';
 import { agentEntryIn } from '#runtime';
 import type { Options } from '../commands/options.ts';
 import { DEV, fail, print, printLine } from '../print.ts';
 import { ensureGitExclude } from './git.ts';
-import {
-  dshSources,
-  isFile,
-  type PrepareSource,
-  prepareSource,
-  resolveRuntimeNode,
-  runtimeSources,
-} from './runtimes.ts';
+import { dshSources, type PrepareSource, prepareSource, resolveRuntimeNode, runtimeSources } from './runtimes.ts';
 import { copyTree, isPresent, makeJunction, removePath } from './trees.ts';
 
 /** Brings in what chatting with DSH and packaging need, and git doesn't hold. */

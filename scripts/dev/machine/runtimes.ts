@@ -1,7 +1,6 @@
-import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { installPath } from '#common';
+import { installPath, isFile } from '#common';
 import { agentEntryIn } from '#runtime';
 
 /** Where the agent runtime or the runtime executable may lie. */
@@ -87,8 +86,4 @@ export function prepareSource(): PrepareSource | null {
 
 function isThere({ file }: RuntimeSource): boolean {
   return isFile(file);
-}
-
-export function isFile(file: string): boolean {
-  return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 }

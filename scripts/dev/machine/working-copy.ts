@@ -1,7 +1,6 @@
-import { installPath, installRoot, runChild } from '#common';
+import { installPath, installRoot, isFile, runChild } from '#common';
 import type { DoctorCheck } from './check.ts';
 import { git } from './git.ts';
-import { isFile } from './runtimes.ts';
 
 const OLDEST_NODE = 20;
 
