@@ -1,6 +1,5 @@
-import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, fileVersion, installPath, readJson, recordsIn, textOf } from '#common';
+import { asRecord, cachedFile, installPath, readJson, recordsIn, textOf } from '#common';
 
 interface Named {
   code: string;
@@ -16,8 +15,6 @@ export interface CatalogBaseline {
   cells: { station: string; system: string }[];
 }
 
-let known: { file: string; version: string; baseline: CatalogBaseline } | null = null;
-
 export function baselineFile(): string {
   const named = process.env.CATALOG_BASELINE_FILE;
   return named ? path.resolve(named) : installPath('config', 'catalog-baseline.json');
@@ -25,13 +22,7 @@ export function baselineFile(): string {
 
 /** Null without a ledger: then nothing is ever missing. An edited one holds from the next build on. */
 export function loadBaseline(): CatalogBaseline | null {
-  const file = baselineFile();
-  if (!fs.existsSync(file)) return null;
-  const version = fileVersion(file);
-  if (known?.file === file && known.version === version) return known.baseline;
-  const baseline = readBaseline(file);
-  if (baseline) known = { file, version, baseline };
-  return baseline;
+  return readBaseline(baselineFile());
 }
 
 export function baselineInfo() {
@@ -48,7 +39,7 @@ export function baselineInfo() {
   };
 }
 
-function readBaseline(file: string): CatalogBaseline | null {
+const readBaseline = cachedFile((file): CatalogBaseline | null => {
   const found = asRecord(readJson<unknown>(file, null));
   const stations = namedIn(found.stations);
   const systems = namedIn(found.systems);
@@ -57,7 +48,7 @@ function readBaseline(file: string): CatalogBaseline | null {
     : stations.flatMap((station) => systems.map((system) => ({ station: station.code, system: system.code })));
   const whole = cells.filter(({ station, system }) => station && system);
   return whole.length > 0 ? { file, note: textOf(found.note), stations, systems, cells: whole } : null;
-}
+});
 
 function namedIn(list: unknown): Named[] {
   return recordsIn(list)
