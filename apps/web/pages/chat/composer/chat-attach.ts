@@ -53,7 +53,7 @@ function chip(entry: PendingAttachment): unknown {
   const { name, size, kind, preview } = entry;
   return html`<li class="attach-chip">
     ${preview ? html`<img alt="" src=${preview} />` : html`<span aria-hidden="true">${GLYPHS[kind] ?? '📄'}</span>`}
-    <span class="attach-name" title=${name}>${name}</span>
+    <span class="attach-name cut" title=${name}>${name}</span>
     <span class="attach-size">${fmtSize(size)}</span>
     <button type="button" class="quiet icon small" title="移除" aria-label="移除附件" @click=${() => remove(entry)}>×</button>
   </li>`;

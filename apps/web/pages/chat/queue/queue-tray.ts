@@ -67,7 +67,7 @@ function rowOf(queue: SendQueue, item: QueueItem, index: number): TemplateResult
   const sure = confirming === item.id;
   return html`<li class="queue-item">
     <span class="queue-number">${index + 1}</span>
-    <span class="queue-text" title=${clipText(item.text, 200)}>${clipText(item.text, 60) || ONLY_FILES}</span>
+    <span class="grow cut" title=${clipText(item.text, 200)}>${clipText(item.text, 60) || ONLY_FILES}</span>
     ${filesOf(item)}
     <span class="queue-state ${state === '打断后立即发送' ? 'waiting' : ''}">${state}</span>
     ${action('编辑', '把这一条放回输入框改一改（从队列移除，附件需重新添加）', () => editQueueItem(item.id))}
