@@ -1,9 +1,8 @@
-import { withoutSlash } from '#common/text';
 import { store, toast } from '#kit';
 import { NO_MARKET } from '../cards/not-set-up.ts';
 import { $, openOutside, t } from '../client/index.ts';
 import { marketSignInUrl, signOut } from '../data/client/accounts.ts';
-import { serviceSettings } from '../data/client/services.ts';
+import { marketRoot, serviceSettings } from '../data/client/services.ts';
 import { isEmbedded, postToHost } from './embed.ts';
 import { shown } from './navigate.ts';
 import { isView, type View } from './views.ts';
@@ -69,7 +68,7 @@ export async function openMarketConsole(): Promise<void> {
 
 /** Empty when no market is known: then the page server may still forward to one. */
 function baseOf(services: Awaited<ReturnType<typeof serviceSettings>>): string {
-  return services.ok ? withoutSlash(services.data.center?.base ?? '') : '';
+  return services.ok ? marketRoot(services.data.center?.base) : '';
 }
 
 /** This page on a view, for the way back. */
