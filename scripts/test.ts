@@ -1,5 +1,6 @@
 // npm test              everything: types, lint, unit, integration and browser tests
 // npm test -- <path> …  only the tests under these paths, without the checks
+import './lib/test-env.ts';
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot } from '#common/install-root';
@@ -13,7 +14,7 @@ await buildPages();
 process.env.NODE_COMPILE_CACHE ??= path.join(codeRoot, 'node_modules/.cache/tests'); // they start services by the hundred
 const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins', 'scripts', 'tests']).flatMap(
   (place) =>
-    fs.existsSync(place) && fs.statSync(place).isDirectory()
+    fs.statSync(path.join(codeRoot, place), { throwIfNoEntry: false })?.isDirectory()
       ? fs.globSync(`${place}/**/*.test.ts`, { cwd: codeRoot, exclude: (name) => name === 'node_modules' })
       : [place],
 );

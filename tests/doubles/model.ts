@@ -18,7 +18,8 @@ import { blocksOf, faultOf, type ModelBlock, type ModelRequest } from './model/r
  *   {"text":"again ","times":500}             the same piece many times
  *   {"tool":"write","input":{…}}              a tool call; tools of tool servers go by their own name
  *   {"thinking":"text"}                       a piece of reasoning
- *   {"wait":500}                              a pause in milliseconds
+ *   {"held":"a"}                              silence until the test calls `release('a')`
+ *   {"wait":500}                              a pause in milliseconds, for what needs no more than some time
  *   {"hang":true}                             silence until the caller goes away
  *   {"break":true}                            the connection is cut
  *   {"fail":"overloaded_error"}               an error inside the running stream
@@ -38,6 +39,8 @@ export interface ScriptedModel {
   window: number;
   /** The most that it lets a caller ask for as `max_tokens`. */
   longestAnswer: number;
+  /** Lets every answer go on that is held by this name, or will be. */
+  release(name: string): void;
 }
 
 export type ModelStep =
@@ -45,6 +48,7 @@ export type ModelStep =
   | { text: string; times: number }
   | { tool: string; input?: unknown }
   | { thinking: string }
+  | { held: string }
   | { wait: number }
   | { hang: true }
   | { break: true }
@@ -57,10 +61,18 @@ export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
 }
 
 export async function startModel(t: TestContext): Promise<ScriptedModel> {
-  const model: ScriptedModel = { url: '', requests: [], window: Infinity, longestAnswer: Infinity };
+  const gates = new Map<string, PromiseWithResolvers<void>>();
+  const gate = (name: string) => gates.getOrInsertComputed(name, () => Promise.withResolvers<void>());
+  const model: ScriptedModel = {
+    url: '',
+    requests: [],
+    window: Infinity,
+    longestAnswer: Infinity,
+    release: (name) => gate(name).resolve(),
+  };
   const asked = new Map<string, number>();
   const server = createServer((req, res) => {
-    answer(req, res, model, asked).catch((error) => refuse(res, 500, String(error)));
+    answer(req, res, model, asked, (name) => gate(name).promise).catch((error) => refuse(res, 500, String(error)));
   });
   model.url = await serve(t, server);
   return model;
@@ -71,6 +83,7 @@ async function answer(
   res: ServerResponse,
   { requests, window, longestAnswer }: ScriptedModel,
   asked: Map<string, number>,
+  held: (name: string) => Promise<void>,
 ): Promise<void> {
   if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
   const chunks: Buffer[] = [];
@@ -90,7 +103,7 @@ async function answer(
   if (refusal) {
     return refuse(res, refusal.error, refusal.message ?? `scripted ${refusal.error}`, refusal.retryAfter ?? 0);
   }
-  await stream(res, request.body, steps);
+  await stream(res, request.body, steps, held);
 }
 
 /** The refusal whose turn it is when the same question comes again and again. */
@@ -170,13 +183,19 @@ function endOfList(text: string, start: number): number {
   throw new Error(`the script has no end: ${text.slice(start, start + 80)}`);
 }
 
-async function stream(res: ServerResponse, body: ModelRequest['body'], steps: ModelStep[]): Promise<void> {
+async function stream(
+  res: ServerResponse,
+  body: ModelRequest['body'],
+  steps: ModelStep[],
+  held: (name: string) => Promise<void>,
+): Promise<void> {
   const reply = writeReply(res, body);
   let stop = 'end_turn';
   for (const step of steps) {
     if (typeof step === 'string') reply.text(step);
     else if ('text' in step) for (let n = 0; n < step.times; n++) reply.text(step.text);
     else if ('thinking' in step) reply.thinking(step.thinking);
+    else if ('held' in step) await held(step.held);
     else if ('wait' in step) await wait(step.wait);
     else if ('stop' in step) stop = step.stop;
     else if ('hang' in step) return;

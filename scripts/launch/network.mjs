@@ -1,0 +1,23 @@
+/**
+ * What a program must be told to go by the machine's usual settings: the proxy in the ordinary variables, in either
+ * spelling, and the certificates that the system trusts. What lies on this machine is never the proxy's.
+ */
+export function networkSettings(env) {
+  const direct = [env.no_proxy || env.NO_PROXY, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',');
+  const settings = {
+    NODE_USE_ENV_PROXY: '1',
+    NODE_USE_SYSTEM_CA: env.NODE_USE_SYSTEM_CA ?? '1',
+    UV_THREADPOOL_SIZE: env.UV_THREADPOOL_SIZE ?? '16', // a dead name server holds up two look-ups at a time otherwise
+    no_proxy: direct,
+    NO_PROXY: direct,
+  };
+  for (const name of ['http_proxy', 'https_proxy']) {
+    const given = env[name] || env[name.toUpperCase()];
+    if (!given) continue;
+    const address = given.includes('://') ? given : `http://${given}`;
+    const usable = URL.canParse(address); // Node would not even start with another
+    if (!usable) console.error(`${name.toUpperCase()} holds no valid address, so no proxy is used for it.`);
+    settings[name] = settings[name.toUpperCase()] = usable ? address : '';
+  }
+  return settings;
+}
