@@ -10,6 +10,9 @@ interface PageFolder {
   out: string;
 }
 
+/** A page that is open may still ask for scripts of the build that it came from. */
+const KEPT_MS = 60 * 60_000;
+
 const BUNDLE: BuildOptions = {
   bundle: true,
   format: 'esm',
@@ -60,14 +63,19 @@ async function bundleScripts({ pages, out }: PageFolder): Promise<void> {
     sourcemap: true,
     chunkNames: 'shared/[name]-[hash]',
   });
-  // An open page never misses a script: what others import is there first, and what an earlier build left goes last.
+  // An open page never misses a script: what others import is there first, and what an earlier build left goes later.
   const isShared = ({ path: file }: OutputFile) => path.basename(path.dirname(file)) === 'shared';
   for (const file of outputFiles.filter(isShared)) writeChanged(file.path, file.text);
   for (const file of outputFiles) writeChanged(file.path, file.text);
   const built = new Set(outputFiles.map((file) => file.path));
   for (const file of fs.globSync('**/*.{js,map}', { cwd: js }).map((name) => path.join(js, name))) {
-    if (!built.has(file)) fs.rmSync(file, { force: true });
+    if (!built.has(file) && isLeft(file)) fs.rmSync(file, { force: true });
   }
+}
+
+function isLeft(file: string): boolean {
+  const state = fs.statSync(file, { throwIfNoEntry: false });
+  return state !== undefined && Date.now() - state.mtimeMs > KEPT_MS;
 }
 
 /**

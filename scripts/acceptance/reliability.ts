@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { type FetchResult, fetchJson } from '#common';
+import { cutPoints, type FetchResult, fetchJson } from '#common';
 import { succeeded } from '../lib/ask.ts';
 import { startOwnGateway } from '../lib/own-gateway.ts';
 import { DEVICE, type Lab, READ } from './lab.ts';
@@ -13,15 +13,17 @@ const NO_ENGINE = 'http://127.0.0.1:9';
 export async function checkReliability({ invoke, options, record }: Lab): Promise<void> {
   const start = performance.now();
   const elapsed = () => Math.round(performance.now() - start);
-  const read = async () => succeeded(await invoke('demo-app', READ, { deviceCode: DEVICE }));
+  const ask = () => invoke('demo-app', READ, { deviceCode: DEVICE });
 
-  await read();
+  await ask();
   const took = elapsed();
   record('F-02', '超时保护', took < ANSWER_MS, `${took}ms`);
 
-  const many = await Promise.all(Array.from({ length: AT_ONCE }, read));
-  const good = many.filter(Boolean).length;
-  record('F-03', `并发 ${AT_ONCE} 次`, good === AT_ONCE, `成功 ${good}/${AT_ONCE}`);
+  const many = await Promise.all(Array.from({ length: AT_ONCE }, ask));
+  const refused = many.filter((reply) => !succeeded(reply));
+  const [first] = refused;
+  const reason = first ? `，首个失败：${first.status} ${cutPoints(first.text, 200)}` : '';
+  record('F-03', `并发 ${AT_ONCE} 次`, !first, `成功 ${AT_ONCE - refused.length}/${AT_ONCE}${reason}`);
 
   const answer = await readWithoutEngine();
   const told = answer ? `status=${answer.status} code=${answer.json?.code}` : 'no response';
@@ -30,7 +32,7 @@ export async function checkReliability({ invoke, options, record }: Lab): Promis
   const { reads, everyMs } = options.longRun;
   let steady = 0;
   for (let n = 0; n < reads; n++) {
-    if (await read()) steady++;
+    if (succeeded(await ask())) steady++;
     await pause(everyMs - (elapsed() % everyMs));
   }
   record('F-04', '长跑稳定（60s 每秒调用）', steady >= reads - 2, `成功 ${steady}/${reads}`);

@@ -1,5 +1,6 @@
 export * from './breather.ts';
 export * from './documents.ts';
+export * from './encodings.ts';
 export * from './escaping.ts';
 export * from './fetch.ts';
 export * from './files.ts';
