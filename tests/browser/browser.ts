@@ -47,9 +47,19 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     assert.deepEqual(faults, [], 'the page reported errors');
   });
   const page = await context.newPage();
-  page.setDefaultTimeout(30_000); // a turn starts several programs, and other tests run beside this one
+  page.setDefaultTimeout(60_000); // a turn starts several programs, and other tests run beside this one
   await page.goto(url);
   return page;
+}
+
+/**
+ * Stops the page's time, for its next documents too: what vanishes by itself stays, and what waits for its time waits
+ * until the test moves the clock.
+ */
+export async function stopClock(page: Page): Promise<void> {
+  const time = Date.now();
+  await page.clock.install({ time });
+  await page.clock.pauseAt(time + 3_600_000); // far enough ahead for the slowest machine: it runs until it stops
 }
 
 /** Runs in every document of the page; some have no storage. */

@@ -60,7 +60,7 @@ test('a picture and a document reach the model, by the text in it or to be looke
   await page.locator('#attachCap').getByText('视觉').waitFor();
   await page.setInputFiles('#fileInput', picture);
   await page.press('#input', 'Enter');
-  await until('the turn without words', () => told(client).includes('需要时用 read_image 查看'), 30_000);
+  await until('the turn without words', () => told(client).includes('需要时用 read_image 查看'));
   await status(page).getByText('已完成').waitFor();
   await page.reload();
   await page.locator('.history-divider').waitFor();

@@ -89,10 +89,11 @@ test('a turn that ended while the page was cut off, and whose gateway began anew
   const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
   const way = await startWay(t, client.gateway.url);
   const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
-  await say(page, '开泵', ['正在开', { wait: 2000 }, '，开好了']);
+  await say(page, '开泵', ['正在开', { held: 'cut off' }, '，开好了']);
   await answers(page).getByText('正在开').waitFor();
   way.closed = true;
   way.cut();
+  client.model.release('cut off');
   await until('the stored end', async () => {
     const [session] = (await client.gateway.get('/sessions')).body.data.sessions;
     const { messages } = (await client.gateway.get(`/sessions/${session.id}`)).body.data;
@@ -112,7 +113,7 @@ test('a turn that was stopped elsewhere shows as stopped, whatever its agent sti
   const way = await startWay(t, client.gateway.url);
   const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
   await say(page, '不停', { hang: true });
-  await until('the agent at work', () => client.model.requests[0], 30_000);
+  await until('the agent at work', () => client.model.requests[0]);
   way.closed = true;
   way.cut();
   const [session] = (await client.gateway.get('/sessions')).body.data.sessions;
@@ -129,13 +130,14 @@ test('a stop that comes too late leaves the turn with its own end', async (t) =>
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   // The answer to the stop overtakes the end of the turn.
-  await page.route('**/cancel', (route) =>
-    route.fulfill({
+  await page.route('**/cancel', async (route) => {
+    await route.fulfill({
       json: { code: 0, data: { job: { status: 'done' }, wasRunning: false } },
       headers: { 'access-control-allow-origin': '*' },
-    }),
-  );
-  await say(page, '开泵', ['正在开', { wait: 1500 }, '，开好了']);
+    });
+    client.model.release('stopped');
+  });
+  await say(page, '开泵', ['正在开', { held: 'stopped' }, '，开好了']);
   await answers(page).getByText('正在开').waitFor();
   await page.click('#stop');
   await status(page).getByText('已完成').waitFor();

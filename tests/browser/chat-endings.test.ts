@@ -12,12 +12,13 @@ test('an open preview stays with its file when the turn ends and numbers its fil
   const page = await openPage(t, client.page('chat.html?new=1'));
   const write = (name: string) => ({ tool: 'write', input: { file_path: name, content: `# ${name}` } });
   const present = { tool: 'present', input: { files: ['two.md'] } };
-  await say(page, '写两份', write('one.md'), write('two.md'), [{ wait: 3000 }, present], '好了');
+  await say(page, '写两份', write('one.md'), write('two.md'), [{ held: 'previewed' }, present], '好了');
   await page.getByLabel('预览 one.md').click();
   const preview = page.getByRole('dialog', { name: 'one.md' });
   await preview.locator('.art-body').getByText('one.md').waitFor();
   const download = preview.getByText('下载');
   const before = await download.getAttribute('href');
+  client.model.release('previewed');
   await status(page).getByText('已完成').waitFor();
   const after = await download.getAttribute('href');
   assert.notEqual(after, before);

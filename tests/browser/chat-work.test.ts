@@ -59,12 +59,14 @@ async function beginGoal(page: Page, objective: string): Promise<void> {
 test('a goal takes three rounds and ends by itself, whatever the user says meanwhile', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  const slow: ModelStep[] = [{ wait: 1500 }, verdict(false)];
-  await say(page, '你好', '你好', slow, verdict(false), verdict(true));
+  const first: ModelStep[] = [{ held: 'first round' }, verdict(false)];
+  await say(page, '你好', '你好', first, verdict(false), verdict(true));
   await beginGoal(page, '写完巡检报告');
   await questions(page).getByText('继续目标：写完巡检报告').waitFor();
   await page.fill('#input', '要写风机');
   await page.keyboard.press('Enter');
+  await page.locator('.queue-item').getByText('要写风机').waitFor();
+  client.model.release('first round');
   await page.getByText('目标已完成（第 3 轮）。').waitFor();
   assert.deepEqual((await questions(page).allInnerTexts()).slice(1), [
     '继续目标：写完巡检报告',
@@ -112,12 +114,13 @@ test('a team works, and each member can be read, live and in the history', async
   });
   const write = { tool: 'write', input: { file_path: '水泵.md', content: '# 水泵' } };
   const team = [
-    send('查"水泵"', [{ wait: 1500 }, write], '两台都好'),
+    send('查"水泵"', [{ held: 'pumps' }, write], '两台都好'),
     send('<b>风机</b>', { error: 400, message: '坏了' }),
   ];
   await say(page, '派两个', team, '都回来了');
   const members = page.locator('.team-member');
   await members.getByText('正在执行…').first().waitFor();
+  client.model.release('pumps');
   await status(page).getByText('已完成').waitFor();
   const folded = page.getByText('本轮 2 个子智能体，产出 1 个文件，1 个失败');
   await folded.waitFor();
@@ -186,11 +189,12 @@ test('who has looked away is told once of a long turn, and led back to its sessi
   await page.clock.install();
   await page.goto(client.page('shell.html'));
   const chat = page.frameLocator('#frame');
-  await say(chat, '数数', ['一', { wait: 1500 }, '二']);
+  await say(chat, '数数', ['一', { held: 'away' }, '二']);
   await answers(chat).getByText('一').waitFor();
   await page.clock.fastForward(31_000);
   await page.locator('#sessSearch').focus();
-  const notice = await until('a notice', () => page.evaluate('window.notice && { ...notice, click: 0 }'), 30_000);
+  client.model.release('away');
+  const notice = await until('a notice', () => page.evaluate('window.notice && { ...notice, click: 0 }'));
   const { title, body, tag } = notice as Record<string, string>;
   assert.equal(title, 'Tarnello');
   assert.match(body!, /^任务已完成：数数/);

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { until } from '../support.ts';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
 import { startClient } from './client.ts';
 
@@ -19,6 +19,7 @@ test('a new chat streams its answer, writes a file and is still there tomorrow',
   assert.match(await page.locator('.msg.bot .meta').innerText(), /^执行了 1 步/);
   assert.equal(fs.readFileSync(path.join(client.gateway.workspace, '水泵.md'), 'utf8'), '# 水泵\n两台');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await stopClock(page);
   await page.locator('.msg.bot .msg-copy').press('Enter');
   await page.locator('.msg-copy.tip-now').waitFor();
   const copied = await page.evaluate<string>('navigator.clipboard.readText()');
@@ -80,7 +81,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
   await press(page, '.msg-continue');
-  const second = await until('the turn that goes on', () => client.model.requests[1], 30_000);
+  const second = await until('the turn that goes on', () => client.model.requests[1]);
   assert.match(JSON.stringify(second.body.messages.at(-1)), /上一轮被用户停止.*第一段/);
   assert.equal(await questions(page).last().innerText(), '继续这一轮');
   await answers(page).last().getByText('第二段').waitFor();
@@ -124,7 +125,7 @@ test('an older failure is tried again at the end, and leaves other answers alone
   await status(page).getByText('执行失败').waitFor();
   assert.equal(await answers(page).getByText('别的回答').count(), 1);
   await press(page, '.msg-retry');
-  await until('its answer is made anew', async () => client.model.requests.length >= 4, 30_000);
+  await until('its answer is made anew', async () => client.model.requests.length >= 4);
   assert.equal(await tried(), 2, 'in its place');
 
   await page.reload();
@@ -144,7 +145,7 @@ test('a long answer arrives whole, and the page can be used meanwhile', async (t
 
   const shorter = [{ hang: true as const }]; // the answer is longer than the reply mode allows
   await say(page, '长文', { text: '水位 **正常**，没有告警。\n\n', times: 5000 }, shorter);
-  await until('all of it', async () => (await answers(page).locator('strong').count()) === 5000, 30_000);
+  await until('all of it', async () => (await answers(page).locator('strong').count()) === 5000);
   await page.fill('#input', '还在');
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();

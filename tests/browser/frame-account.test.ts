@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { serve, until } from '#tests/support';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 import { startClient } from './client.ts';
 
 const HTML = { 'content-type': 'text/html' };
@@ -88,7 +88,7 @@ test('a server that stays away is told apart from a fault of the client', async 
 test('two probes that fail with a good one between them raise no alarm', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, 'about:blank');
-  await page.clock.install();
+  await stopClock(page);
   const results = [false, true, false];
   let probes = 0;
   await page.route('**/services/health', (route) => {

@@ -44,7 +44,7 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
   const page = await openFrame(t, client);
   await framed(page, 'chat.html?embed=1');
   const chat = page.frameLocator('#frame');
-  await chat.locator('#input').fill(`今天的水位 ${modelScript(['高', { wait: 1500 }, '了'])}`);
+  await chat.locator('#input').fill(`今天的水位 ${modelScript(['高', { held: 'away' }, '了'])}`);
   await chat.locator('#input').press('Enter');
   await row(page, '今天的水位').locator('.live').waitFor();
   assert.match(await title(page), /^今天的水位/);
@@ -53,6 +53,7 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
   await row(page, '昨天的报警').click();
   assert.equal(await title(page), '昨天的报警');
   await chat.locator('.msg.user').getByText('昨天的报警').waitFor();
+  client.model.release('away');
   await row(page, '今天的水位').getByText('已完成').waitFor();
   await page.reload();
   await chat.locator('.msg.user').getByText('昨天的报警').waitFor();

@@ -7,7 +7,7 @@ import { sha256 } from '#common';
 import { startMarket } from '../market/market.ts';
 import { startReleases, type TestReleases } from '../releases.ts';
 import { tempDir } from '../support.ts';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 
 const MZ = Buffer.concat([Buffer.from('MZ'), Buffer.alloc(300_000, 'setup')]);
 
@@ -79,6 +79,7 @@ test('a release manager brings a build to the public, and takes it back', async 
   const visitor = await openPage(t, `${releases.url}/release/`);
   await visitor.getByRole('link', { name: '下载客户端 0.6.0' }).waitFor();
   await visitor.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await stopClock(visitor);
   await visitor.getByRole('button', { name: '复制 SHA-256' }).click();
   await visitor.getByRole('button', { name: '已复制' }).waitFor();
   assert.equal(await visitor.evaluate('navigator.clipboard.readText()'), sha256(MZ));
