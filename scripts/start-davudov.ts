@@ -3,12 +3,16 @@
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { codeRoot, holdsWithin, installPath } from '#common';
+import { codeRoot, holdsWithin, installPath, isAlive } from '#common';
 import { buildPages } from './build-pages.ts';
 import { listeningPorts, portFree } from './dev/slot/ports.ts';
 import { endService, spawnDetached } from './dev/slot/processes.ts';
 import { gatewayDefaults } from './lib/gateway-defaults.ts';
 import { readSwitches } from './lib/switches.ts';
+
+const LONGEST_START_MS = 60_000;
+const ENGINE_PORT = '9012';
+const COLLECTOR_PORT = '2117';
 
 const usual = { withEngine: false, stop: false, mockPort: '18080', webPort: '18090' };
 const { withEngine, stop, mockPort, webPort } = readSwitches(process.argv.slice(2), usual, (reason) => {
@@ -64,13 +68,12 @@ async function bringUp(script: string, { port, env, pauseMs, texts }: Program): 
   }
   process.stdout.write(`  ${starts} ...`);
   const log = installPath('var', 'log', `port-${port}.log`);
-  await spawnDetached({ runtime, args: [path.join(codeRoot, script)], env, log });
-  const isUp = await allListen([port], 30 * pauseMs, pauseMs);
+  const pid = await spawnDetached({ runtime, args: [path.join(codeRoot, script)], env, log });
+  // a busy machine takes its time: what still starts hasn't failed
+  await holdsWithin(LONGEST_START_MS, pauseMs, async () => !isAlive(pid) || (await listens(port)));
+  const isUp = await listens(port);
   console.log(isUp ? ` OK (:${port})` : ` 失败\n  日志 ${log}`);
 }
-
-const ENGINE_PORT = '9012';
-const COLLECTOR_PORT = '2117';
 
 async function startEngine(): Promise<void> {
   const folder = process.env.ENGINE_DIR?.trim();
