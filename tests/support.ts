@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -67,6 +68,24 @@ export async function portWindow(t: TestContext): Promise<number> {
     t.after(() => new Promise((resolve) => server.close(resolve)));
     return guard + 1;
   }
+}
+
+/** Whether the machine has a program. Node is all that it must have, so tests do without any other. */
+export function hasProgram(name: string): boolean {
+  return spawnSync(name, ['--version']).error === undefined;
+}
+
+/** For a test that is about such a program: `test(name, needs('git'), …)`. */
+export function needs(program: string): { skip: string | false } {
+  return { skip: !hasProgram(program) && `this machine has no ${program}` };
+}
+
+/**
+ * Processor time that this process has used, in milliseconds. For limits: by the clock, a busy machine would count.
+ */
+export function usedMs(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
 }
 
 /** Waits until something holds, asking again every few milliseconds; fails with `what` after the limit. */

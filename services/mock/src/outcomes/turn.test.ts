@@ -12,7 +12,7 @@ const shown = (events: ChatStreamEvent[]) =>
   named(events.flatMap((event) => (event.kind === 'artifact' ? [event.artifact] : [])));
 
 test('a turn hands over its files and what it changed in them', async (t) => {
-  const { gateway } = await startChat(t);
+  const { gateway, model } = await startChat(t);
   const place = (name: string) => path.join(gateway.workspace, name);
   fs.mkdirSync(gateway.workspace, { recursive: true });
   fs.writeFileSync(place('plan.md'), '一\n二\n三\n');
@@ -24,7 +24,7 @@ test('a turn hands over its files and what it changed in them', async (t) => {
       { tool: 'edit', input: edit },
       { tool: 'write', input: { file_path: 'out/data.csv', content: 'a,b\n1,2\n' } },
       [
-        { wait: 500 },
+        { held: 'looked at' },
         { tool: 'present', input: { files: [{ path: 'out/data.csv', description: '数据' }, '/etc/x.md'] } },
       ],
       '好了',
@@ -34,6 +34,7 @@ test('a turn hands over its files and what it changed in them', async (t) => {
   const early = await gateway.get(`/artifacts/${artifact.id}/content`);
   assert.equal(early.body, '一\n两\n三\n', 'a file can be opened while its turn still runs');
   fs.writeFileSync(place('chart.png'), 'not told by any event');
+  model.release('looked at');
   const { sessionId, turnId, changeCount, artifacts } = await turn.see('done');
   await turn.ended;
   assert.deepEqual(shown(turn.events), [

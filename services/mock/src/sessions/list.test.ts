@@ -4,7 +4,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
-import { setEnv, tempDir } from '#tests/support';
+import { setEnv, tempDir, usedMs } from '#tests/support';
 import { cancelJob, createJob } from '../chat-jobs.ts';
 import { type ChatStore, closeChatStore, openChatStore } from '../store/index.ts';
 import { scanDshSessions } from './agent-sessions.ts';
@@ -181,9 +181,9 @@ test('a history of 10,000 sessions is listed as quickly as a short one', async (
   db.close();
   const times: number[] = [];
   for (let i = 0; i < 5; i++) {
-    const before = performance.now();
+    const before = usedMs();
     assert.equal((await listSessions({})).sessions[0]?.userCount, 20);
-    times.push(performance.now() - before);
+    times.push(usedMs() - before);
   }
   assert.ok(Math.min(...times) < 50, `took ${times.map(Math.round)} ms`);
 });

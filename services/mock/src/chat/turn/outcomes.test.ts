@@ -68,13 +68,15 @@ test('a file that a tool has written is listed as changed however large the work
 });
 
 test('a new chat that had to wait does not show what the one before it wrote', async (t) => {
-  const { gateway } = await startChat(t);
+  const { gateway, model } = await startChat(t);
   const file = { file_path: 'one.md', content: 'one' };
   const first = read(gateway, '/chat/stream', {
-    message: modelScript([{ wait: 1000 }, { tool: 'write', input: file }], '好'),
+    message: modelScript([{ held: 'the second waits' }, { tool: 'write', input: file }], '好'),
   });
   await first.see('start');
   const second = read(gateway, '/chat/stream', { message: modelScript('只说话') });
+  await second.see('thinking'); // it is told that another one is at work
+  model.release('the second waits');
   assert.equal((await first.see('done')).changeCount, 1);
   const { artifacts, changeCount } = await second.see('done');
   assert.deepEqual([artifacts, changeCount], [[], 0]);

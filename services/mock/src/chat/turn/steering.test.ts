@@ -30,8 +30,8 @@ test('a request is refused by its first fault, before anything is stored', async
 });
 
 test('the agent asks the user, who answers while the turn runs', async (t) => {
-  const { gateway } = await startChat(t);
-  const turn = read(gateway, '/chat/stream', { message: modelScript([{ wait: 1500 }, '好']) });
+  const { gateway, model } = await startChat(t);
+  const turn = read(gateway, '/chat/stream', { message: modelScript([{ held: 'answered' }, '好']) });
   const { jobId } = await turn.see('start');
   const question = { question: '开哪台泵？', options: [{ label: '一号' }, { label: '二号' }] };
   const asked = await gateway.send('POST', `/chat/jobs/${jobId}/ask`, question);
@@ -59,6 +59,7 @@ test('the agent asks the user, who answers while the turn runs', async (t) => {
     message: 'question_not_found',
   });
   assert.deepEqual((await gateway.get('/chat/jobs/job_x/events')).body, { code: 4404, message: 'job_not_found' });
+  model.release('answered');
   assert.equal((await turn.see('done')).ok, true);
 });
 
@@ -91,8 +92,10 @@ test('cancelling stops one turn, also before its session has a name, and keeps w
 
 test('the same new question sent twice is one turn', async (t) => {
   const { gateway, model } = await startChat(t);
-  const message = modelScript([{ wait: 200 }, '一']);
+  const message = modelScript([{ held: 'both ask' }, '一']);
   const [one, two] = [read(gateway, '/chat/stream', { message }), read(gateway, '/chat/stream', { message })];
+  await Promise.all([one.see('start'), two.see('start')]);
+  model.release('both ask');
   await Promise.all([one.ended, two.ended]);
   assert.deepEqual(one.events, two.events);
   assert.equal(model.requests.length, 1);

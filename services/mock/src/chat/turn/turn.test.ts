@@ -11,14 +11,17 @@ import { tempDir, until } from '#tests/support';
 
 test('a reader that drops out takes the turn up again without losing or repeating an event', async (t) => {
   const { gateway, model } = await startChat(t);
-  const message = `水泵怎么样 ${modelScript(['一', { wait: 300 }, '二', { wait: 300 }, '三'])}`;
+  const message = `水泵怎么样 ${modelScript(['一', { held: 'left' }, '二', { held: 'back' }, '三'])}`;
   const first = read(gateway, '/chat/stream', { message, userText: '水泵怎么样' });
   const { jobId } = await first.see('start');
   await first.see('text');
   first.leave();
   const from = first.events.at(-1)!.seq;
+  model.release('left');
 
   const second = read(gateway, `/chat/jobs/${jobId}/events?from=${from}`);
+  await second.see('text');
+  model.release('back');
   const done = await second.see('done');
   await second.ended;
   const all = [...first.events, ...second.events];

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { usedMs } from '#tests/support';
 import { type Block, columns, parse } from './blocks.ts';
 import type { Token } from './highlight.ts';
 import type { Inline, MdOptions } from './inline.ts';
@@ -122,9 +123,9 @@ test('a text that names a file of the turn refers to it', () => {
 test('a model that is stuck does not stop the page', () => {
   const stuck = ['[', '[a](', '![', '](', '`', '*', '@', '| ', ' ', '```js\n/*', '```js\n"\\'];
   for (const text of stuck) {
-    const start = process.cpuUsage(); // not the clock: other tests run beside this one
+    const before = usedMs();
     parse(text.repeat(50_000 / text.length));
-    const usedMs = process.cpuUsage(start).user / 1000;
-    assert.ok(usedMs < 1500, `${text} takes ${usedMs} ms`);
+    const took = usedMs() - before;
+    assert.ok(took < 1500, `${text} takes ${took} ms`);
   }
 });
