@@ -6,14 +6,16 @@ import { codeRoot } from '#common';
 import { checkForUpdate, downloadArtifact, verifyArtifact } from '#runtime/update-core';
 import { startReleases } from '#tests/releases';
 import { startProgram } from '#tests/service';
-import { serve, tempDir } from '#tests/support';
+import { hasProgram, serve, tempDir } from '#tests/support';
 import { loadPublicKey } from '../services/release/src/sign.ts';
 import { startBucket } from './release/bucket.fixture.ts';
 import { verifySite } from './release/verify.ts';
 
 const SECRETS =
   'OTHER=x\nRELEASE_ADMIN_TOKEN=release-token\nCF_R2_TOKEN=r2\nCF_PAGES_TOKEN=pages\nCF_ACCOUNT_ID=account\n';
-const WORDS = ['-Notes', '- 更稳了', '-Changelog', 'feat: 新入口|fix：修复|其他'];
+/** A folder without git, such as an unpacked archive, can't tell its commit. */
+const COMMIT = hasProgram('git') && fs.existsSync(path.join(codeRoot, '.git')) ? [] : ['-Commit', 'a1b2c3d'];
+const WORDS = [...COMMIT, '-Notes', '- 更稳了', '-Changelog', 'feat: 新入口|fix：修复|其他'];
 
 /** A build machine with an installer, a website and stand-ins for what lies outside: storage, hosting, server. */
 async function buildMachine(t: TestContext) {

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { generateKeyPair, openZip } from '#artifact';
 import { runChild } from '#common';
-import { tempDir } from '#tests/support';
+import { hasProgram, tempDir } from '#tests/support';
 import { connectorFolder, exampleManifest as example, tool, write } from './connector.fixture.ts';
 
 test('a connector is packed in one order, signed for anybody to check, and without what must stay behind', async (t) => {
@@ -34,12 +34,14 @@ test('a connector is packed in one order, signed for anybody to check, and witho
     '  上架：X-Market-Kind: connector + X-Market-Signature: <该文件内容>',
   ]);
 
-  const raw = path.join(folder, 'signature');
-  fs.writeFileSync(raw, Buffer.from(fs.readFileSync(`${file}.sig`, 'utf8'), 'base64'));
-  const pub = path.join(folder, 'public.pem');
-  const checked = ['-verify', '-pubin', '-inkey', pub, '-rawin', '-in', file, '-sigfile', raw];
-  assert.equal((await runChild('openssl', ['pkeyutl', ...checked])).stdout, 'Signature Verified Successfully\n');
-  fs.rmSync(raw);
+  if (hasProgram('openssl')) {
+    const raw = path.join(folder, 'signature');
+    fs.writeFileSync(raw, Buffer.from(fs.readFileSync(`${file}.sig`, 'utf8'), 'base64'));
+    const pub = path.join(folder, 'public.pem');
+    const checked = ['-verify', '-pubin', '-inkey', pub, '-rawin', '-in', file, '-sigfile', raw];
+    assert.equal((await runChild('openssl', ['pkeyutl', ...checked])).stdout, 'Signature Verified Successfully\n');
+    fs.rmSync(raw);
+  }
 
   const unsigned = await tool('pack', '--dir', folder, '--out', file);
   assert.match(unsigned.out[1]!, new RegExp(`${digest}$`)); // neither key, package nor signature went in

@@ -3,11 +3,12 @@ import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { hasProgram, needs } from '#tests/support';
 import { testSlots } from '../slots.fixture.ts';
 
 const EXECUTABLE = process.platform === 'win32' ? 'node.exe' : 'node';
 
-/** A working copy under git, and a machine on which programs may be installed. */
+/** A working copy, under git where there is one, and a machine on which programs may be installed. */
 async function machine(t: TestContext) {
   const slots = await testSlots(t);
   const { folder } = slots;
@@ -16,7 +17,7 @@ async function machine(t: TestContext) {
     fs.mkdirSync(path.dirname(at(name)), { recursive: true });
     fs.writeFileSync(at(name), text);
   };
-  execFileSync('git', ['init', '-q', '-b', 'main', folder]);
+  if (hasProgram('git')) execFileSync('git', ['init', '-q', '-b', 'main', folder]);
   write('version.json', '{"version": "0.8.10"}');
   write('package.json', '{"version": "0.8.10"}');
   const client = 'local/DavudovTarnello/resources/app';
@@ -33,7 +34,7 @@ async function machine(t: TestContext) {
   };
 }
 
-test('the doctor says what is missing and what blocks', async (t) => {
+test('the doctor says what is missing and what blocks', needs('git'), async (t) => {
   const { dev, write, installClient } = await machine(t);
   write('config/model.json', '{"apiKey": "<your key>"}');
   for (const version of ['0.8.9', '0.8.10']) write(`dist/qz-tarnello-${version}-win-x64.exe`, '');

@@ -4,10 +4,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { startMarket } from '#tests/market/market';
-import { tempDir } from '#tests/support';
+import { hasProgram, tempDir } from '#tests/support';
 import { toolIn } from './tools.fixture.ts';
 
-const has = (program: string) => spawnSync(program, ['-v']).error === undefined;
 const manifest = { appId: 'pump-a', version: '1.0.0', name: '水泵', entry: 'index.html', requestedCapabilities: [] };
 
 function write(folder: string, files: Record<string, string>): void {
@@ -47,10 +46,10 @@ test('keys are made, an app packed and signed, and the market takes it', async (
   assert.equal((await pack()).stdout, packed.stdout);
   assert.ok(fs.readFileSync(file).equals(bytes));
 
-  const listed = has('unzip') && spawnSync('unzip', ['-Z1', file], { encoding: 'utf8' }).stdout;
+  const listed = hasProgram('unzip') && spawnSync('unzip', ['-Z1', file], { encoding: 'utf8' }).stdout;
   if (listed)
     assert.deepEqual(listed.trim().split('\n'), ['manifest.json', 'index.html', 'lib/manifest.json', 'Zebra.js']);
-  if (has('openssl')) {
+  if (hasProgram('openssl')) {
     write(folder, { raw: '' });
     fs.writeFileSync(path.join(folder, 'raw'), Buffer.from(signature, 'base64'));
     const args = '-verify -pubin -inkey keys/dev/public.pem -rawin -in app/dist/pump.vapp -sigfile raw';
