@@ -9,6 +9,7 @@ const WRITTEN: [string, Encoding, string][] = [
   ['fffe346c4d4f', 'utf-16le', '水位'],
   ['feff6c344f4d', 'utf-16be', '水位'],
   ['', 'utf-8', ''],
+  [`bd8d${'e6b0b4'.repeat(41)}e4bd`, 'utf-8', `\ufffd\ufffd${'水'.repeat(41)}\ufffd`], // cut amid a character at both ends
 ];
 
 test('a text is read in the encoding in which it was written', () => {
