@@ -3,6 +3,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot, runChild } from '#common';
+import { checkEmbed } from '../scripts/check-embed.ts';
+import { checkLayers } from '../scripts/check-layers.ts';
 import { tempDir } from './support.ts';
 
 const MODULE = /(?:from|import) '([^']+)'/g;
@@ -11,7 +13,12 @@ const FACES = ['#common/', '#contracts/', '#kit/', '#tests/'];
 /** The package or service that a file belongs to, such as `packages/audit`. */
 const homeOf = (file: string) => file.split('/').slice(0, 2).join('/');
 
-test('imports go one way: apps and services to packages, and to a package’s face', () => {
+test('no layer imports from a higher one, and no page uses what only a desktop program or a server has', () => {
+  assert.deepEqual(checkLayers(codeRoot).violations, []);
+  assert.deepEqual(checkEmbed(codeRoot).violations, []);
+});
+
+test('apps, services and packages import each other only through a package’s face', () => {
   const { imports } = JSON.parse(fs.readFileSync(path.join(codeRoot, 'package.json'), 'utf8'));
   const faults: string[] = [];
   for (const file of fs.globSync('{packages,services,apps,plugins,connectors}/**/*.ts', { cwd: codeRoot })) {
@@ -22,8 +29,7 @@ test('imports go one way: apps and services to packages, and to a package’s fa
       const home = homeOf(target);
       const outside = isPath && home !== homeOf(file);
       const deep = name!.startsWith('#') && !imports[name!] && !FACES.some((face) => name!.startsWith(face));
-      const upwards = file.startsWith('packages/') && /^(services|apps)\//.test(target);
-      if (outside || deep || upwards || name!.startsWith('#tests/')) faults.push(`${file} imports ${name}`);
+      if (outside || deep || name!.startsWith('#tests/')) faults.push(`${file} imports ${name}`);
     }
   }
   assert.deepEqual(faults, []);
