@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { sha256File } from '#artifact';
+import { openZipFile, sha256File } from '#artifact';
 import { describeError, Refusal, textOf } from '#common';
 import type { DeployPayload } from '#contracts/environment-releases';
 import { downloadArtifactToCache } from '../artifact-unpack.ts';
@@ -13,6 +13,21 @@ interface PackageFile {
 
 /** The package that a request names: the file on this machine, else a copy that is fetched into the data folder. */
 export async function findPackage(request: DeployPayload, data: string): Promise<PackageFile> {
+  const found = await fileOf(request, data);
+  if (await isWrapped(found.file)) {
+    throw new Refusal('bad_artifact', '制品的最外层没有文件：请打开应用的文件夹，选中里面的全部文件再压缩');
+  }
+  return found;
+}
+
+/** Whether somebody packed the app's folder in place of what is in it: it would come up healthy and show no page. */
+async function isWrapped(file: string): Promise<boolean> {
+  const zip = await openZipFile(file).catch(() => null); // what is no archive has no folders
+  await zip?.close();
+  return Boolean(zip && !zip.names.some((name) => /^[^./\\][^/\\]*$/.test(name)));
+}
+
+async function fileOf(request: DeployPayload, data: string): Promise<PackageFile> {
   const expected = textOf(request.sha256).toLowerCase();
   const url = textOf(request.artifactUrl);
   const file = textOf(request.artifact);

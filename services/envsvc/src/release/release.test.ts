@@ -114,8 +114,12 @@ test('a deploy that fails leaves the version that was there', async (t) => {
   fs.writeFileSync(pageOnly, buildZip([{ name: 'manifest.json', data: manifest }]));
   const torn = path.join(tempDir(t), 'torn.vapp');
   fs.writeFileSync(torn, fs.readFileSync(pageOnly).subarray(0, -5));
+  const wrapped = path.join(tempDir(t), 'wrapped.vapp');
+  const names = ['.DS_Store', 'app/', 'app/manifest.json', 'app/index.html'];
+  fs.writeFileSync(wrapped, buildZip(names.map((name) => ({ name, data: manifest }))));
   const cases: [body: object, status: number, reason: string][] = [
     [{ artifact: '/not/here.vapp' }, 400, 'artifact_not_found'],
+    [{ artifact: wrapped }, 400, 'bad_artifact'],
     [{ artifactUrl: 'http://127.0.0.1:1/pump' }, 400, 'artifact_download_failed'],
     [{ artifact: pageOnly }, 400, 'cs_backend_missing'],
     [{ artifact: torn }, 500, 'internal_error'],
@@ -125,6 +129,8 @@ test('a deploy that fails leaves the version that was there', async (t) => {
     const reply = await deploy(body);
     assert.deepEqual([reply.status, reply.body.reason], [status, reason]);
   }
+  const release = await service.ask('POST', `/env/vms/${id}/release`, { artifact: wrapped });
+  assert.deepEqual([release.status, shortened(release.body.data.steps)], [409, '预检 false']);
   assert.equal((await service.ask('POST', `/env/vms/${id}/start`)).body.data.appVersion, '1.0.0');
   assert.deepEqual((await service.ask('GET', '/apps/pump/api/')).body, { says: '1.0.0', version: '1.0.0' });
 });
