@@ -1,7 +1,7 @@
 import type { MessageBlock, SessionEvent } from '#contracts/agent-runtime';
-import type { Message } from './model.ts';
-import { shorterOf } from './room.ts';
-import { acceptable } from './wording.ts';
+import type { Message } from './model/question.ts';
+import { shorterOf } from './model/room.ts';
+import { acceptable } from './model/wording.ts';
 
 /** What the model is told of a session, put together from its events in a form that endpoints accept. */
 export class Conversation {

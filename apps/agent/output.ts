@@ -1,6 +1,6 @@
 import type { AgentLine } from '#contracts/agent-runtime';
 import type { AgentListener } from './agent.ts';
-import type { ToolCall } from './reply.ts';
+import type { ToolCall } from './model/reply.ts';
 
 /** A sign of life at least this often while something goes on: whoever started the turn ends it when it falls silent. */
 const SIGN_OF_LIFE_MS = 10_000;

@@ -1,4 +1,4 @@
-import type { Reply, ToolCall } from './reply.ts';
+import type { Reply, ToolCall } from './model/reply.ts';
 import type { Session } from './session.ts';
 
 /** The model leads the turn nowhere. The message is for the user. */

@@ -5,8 +5,8 @@ import { zstdCompressSync } from 'node:zlib';
 import { type SessionEvent, type SessionHeader, sessionDirName } from '#contracts/agent-runtime';
 import { Conversation } from './conversation.ts';
 import { beforeEnd } from './ending.ts';
-import type { Message } from './model.ts';
-import type { Reply } from './reply.ts';
+import type { Message } from './model/question.ts';
+import type { Reply } from './model/reply.ts';
 
 const FILE_NAME = 'session.v1.jsonl.zstd';
 /** So much of an answer is lost at most when the process is killed while it comes in. */

@@ -1,5 +1,5 @@
 import { cutPoints, describeError } from '#common/text';
-import type { Message } from '../model.ts';
+import type { Message } from '../model/question.ts';
 import { inputOf, required, type Tool, type ToolInput } from './tool.ts';
 
 export interface Task {

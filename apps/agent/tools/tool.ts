@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { isInside, realPath, resolveInside } from '#common/paths';
-import type { ToolDescription } from '../model.ts';
+import type { ToolDescription } from '../model/question.ts';
 
 export type ToolInput = Record<string, unknown>;
 

@@ -1,6 +1,6 @@
 import { recordsIn } from '#common/text';
 import type { MessageBlock } from '#contracts/agent-runtime';
-import type { Message } from './model.ts';
+import type { Message } from './question.ts';
 
 // Model endpoints refuse a whole conversation for one block that they don't like, and so every later turn of it.
 

@@ -3,8 +3,8 @@ import { splitLines } from '#common/processes';
 import { newId } from '#common/secrets';
 import { asRecord, isRecord, parseJson } from '#common/text';
 import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';
+import { nameForModel } from '../tools/names.ts';
 import { ModelError } from './refusals.ts';
-import { nameForModel } from './tools/names.ts';
 
 export interface Reply {
   content: MessageBlock[];

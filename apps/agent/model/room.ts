@@ -1,6 +1,6 @@
 import { cutPoints, isRecord } from '#common/text';
 import type { MessageBlock } from '#contracts/agent-runtime';
-import type { Message } from './model.ts';
+import type { Message } from './question.ts';
 
 /** What stays of a long text. */
 const BEGINNING = 1000;

@@ -1,10 +1,11 @@
-import { askModel, type Endpoint, type Message, type Question } from './model.ts';
+import type { Session } from '../session.ts';
+import { nameForModel } from '../tools/names.ts';
+import type { Tool } from '../tools/tool.ts';
+import { askModel } from './ask.ts';
+import type { Endpoint, Message, Question } from './question.ts';
 import { ModelError } from './refusals.ts';
 import type { Reply, ReplyListener } from './reply.ts';
 import { shorterOf } from './room.ts';
-import type { Session } from './session.ts';
-import { nameForModel } from './tools/names.ts';
-import type { Tool } from './tools/tool.ts';
 import { withoutCalls } from './wording.ts';
 
 /** What an agent thinks with. */

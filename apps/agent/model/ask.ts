@@ -4,34 +4,9 @@ import https from 'node:https';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { transportCode } from '#common/fetch';
-import type { MessageBlock } from '#contracts/agent-runtime';
+import type { Endpoint, Question } from './question.ts';
 import { ModelError, refusalOf } from './refusals.ts';
 import { type Reply, type ReplyListener, ReplyReader } from './reply.ts';
-
-export interface Endpoint {
-  /** Without a slash at its end; `/v1/messages` comes after it. */
-  url: string;
-  key: string;
-  model: string;
-  maxTokens: number;
-}
-
-export interface Message {
-  role: 'user' | 'assistant';
-  content: MessageBlock[];
-}
-
-export interface ToolDescription {
-  name: string;
-  description: string;
-  input_schema: object;
-}
-
-export interface Question {
-  system: string;
-  tools?: ToolDescription[];
-  messages: Message[];
-}
 
 /** Waits before each further attempt, where the endpoint names none. */
 const RETRY_WAITS_MS = [500, 2000, 5000];
