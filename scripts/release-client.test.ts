@@ -139,11 +139,14 @@ test('a run that can’t end well doesn’t begin', async (t) => {
   const renamed = path.join(path.dirname(file), 'Tarnello-Setup-1.2.0.exe');
   fs.copyFileSync(file, renamed);
   const all = ['-Version', '1.2.0', '-File', file];
+  const large = machine.installer('1.3.0');
+  fs.truncateSync(large, (300 << 20) + 1);
   const cases: [args: string[], says: RegExp][] = [
     [[], /必须给 -Version/],
     [['-Version', '1.2.0'], /必须给 -File（安装包路径）/],
     [['-Version', '1.2.0', '-File', `${file}x`], /文件不存在：/],
     [['-Version', '1.2.0', '-File', renamed], /文件名必须是 qz-tarnello-1.2.0-win-x64.exe/],
+    [['-Version', '1.3.0', '-File', large, '-DryRun'], /安装包有 300.0 MiB，R2 上传工具最多 300 MiB/],
     [[...all, '-Changelog', 'x'], /必须给 -Notes/],
     [[...all, '-Notes', 'x'], /必须给 -Changelog/],
     [[...all, '-Force'], /不认识的参数 -Force/],

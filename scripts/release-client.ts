@@ -9,6 +9,8 @@ import { runTool } from './release/tools.ts';
 import { installerName, verifyAll } from './release/verify.ts';
 
 const TOOL = 'tools/release-cli.ts';
+/** The storage's tool refuses larger files, by which time the build has been registered. */
+const MOST_UPLOAD_BYTES = 300 << 20;
 const GATES = 'install,security,function,ux,docs';
 
 const say = (text: string) => console.log(`[release] ${text}`);
@@ -33,13 +35,17 @@ async function run(options: RunOptions): Promise<void> {
   say(`完成：${version} 已发布、R2 可下载、官网已同步。`);
 }
 
-async function describe({ version, file, dryRun }: RunOptions, name: string): Promise<void> {
+async function describe({ version, file, dryRun, skipPublish }: RunOptions, name: string): Promise<void> {
   if (!fs.existsSync(file)) throw new RunFailure(`文件不存在：${file}`);
   const expected = installerName(version);
   if (name !== expected) {
     throw new RunFailure(`安装包文件名必须是 ${expected}（唯一制品名；不要再复制 Tarnello-Setup-*.exe）`);
   }
   const { size } = fs.statSync(file);
+  if (size > MOST_UPLOAD_BYTES && !skipPublish) {
+    const shown = (size / 1048576).toFixed(1);
+    throw new RunFailure(`安装包有 ${shown} MiB，R2 上传工具最多 300 MiB：请在发布台上传，再用 S3 工具放进存储`);
+  }
   const sha256 = await sha256File(file);
   say(`产物 ${name} · ${size} B · sha256 ${sha256.slice(0, 12)}…`);
   if (!dryRun) return;

@@ -58,6 +58,21 @@ test('who has everything already is told so', async () => {
   }
 });
 
+test('a download that goes on after the installer was replaced begins anew', async () => {
+  const cases: [tag: string, range: string, status: number][] = [
+    ['"e1"', 'bytes=100-', 206],
+    ['"e1"', 'bytes=1000-', 416],
+    ['"older"', 'bytes=100-', 200],
+    ['"older"', 'bytes=5000-', 200], // the older one was longer
+    ['"older"', '', 200],
+  ];
+  for (const [tag, range, status] of cases) {
+    const reply = await ask(`/${KEY}`, { headers: { 'if-range': tag, ...(range && { range }) } });
+    assert.equal(reply.status, status, `${tag} ${range}`);
+    if (status === 200) assert.ok(Buffer.from(await reply.arrayBuffer()).equals(BYTES));
+  }
+});
+
 test('only objects are read, whatever the path says', async () => {
   const cases: [path: string, init: RequestInit, status: number, text: string][] = [
     ['/', {}, 400, 'bad key'],

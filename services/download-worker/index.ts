@@ -30,11 +30,18 @@ export default {
     }
     const key = keyOf(request.url);
     if (!key) return say(400, 'bad key');
-    const range = parseRange(request.headers.get('range'));
-    const found = await find(env.BUCKET, key, range);
-    if (found === null) return say(404, 'not found', { 'cache-control': 'no-store' });
-    if (typeof found === 'number') {
-      return say(416, 'range not satisfiable', { 'content-range': `bytes */${found}`, 'accept-ranges': 'bytes' });
+    const tag = request.headers.get('if-range');
+    let range = parseRange(request.headers.get('range'));
+    let found = await find(env.BUCKET, key, range);
+    if (found && range && tag && found.httpEtag !== tag) {
+      await found.body.cancel();
+      range = null; // the rest of another build doesn't fit the beginning that a browser has
+      found = await env.BUCKET.get(key);
+    }
+    if (!found) return say(404, 'not found', { 'cache-control': 'no-store' });
+    if (range && isBeyond(range, found.size)) {
+      await found.body.cancel();
+      return say(416, 'range not satisfiable', { 'content-range': `bytes */${found.size}`, 'accept-ranges': 'bytes' });
     }
     const reply = new Response(request.method === 'HEAD' ? null : found.body, headOf(found, key, range));
     if (request.method === 'HEAD') await found.body.cancel();
@@ -65,22 +72,17 @@ export function parseRange(header: string | null): Range | null {
   return Number(end) < offset ? null : { offset, length: Number(end) - offset + 1 };
 }
 
-/** The object, or its size when it has no byte of the range: who has all of it already learns so. */
-async function find(bucket: Bucket, key: string, range: Range | null): Promise<StoredObject | number | null> {
+/** The part of an object, or all of it when it has no byte of the range: who has everything already learns so. */
+async function find(bucket: Bucket, key: string, range: Range | null): Promise<StoredObject | null> {
   if (!range) return bucket.get(key);
-  let found: StoredObject | null;
   try {
-    found = await bucket.get(key, { range });
+    return await bucket.get(key, { range });
   } catch (fault) {
-    found = await bucket.get(key); // how the storage refuses a range is its own affair; the size decides
-    if (found && !isBeyond(range, found.size)) {
-      await found.body.cancel();
-      throw fault;
-    }
+    const found = await bucket.get(key); // how the storage refuses a range is its own affair; the size decides
+    if (!found || isBeyond(range, found.size)) return found;
+    await found.body.cancel();
+    throw fault;
   }
-  if (!found || !isBeyond(range, found.size)) return found;
-  await found.body.cancel();
-  return found.size;
 }
 
 function isBeyond(range: Range, size: number): boolean {
