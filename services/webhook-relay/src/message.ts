@@ -6,10 +6,13 @@ export type Notice = { rule: unknown } & Record<string, unknown>;
 
 const ICONS: Record<string, string> = { high: '🔴', warn: '🟠', info: '🔵' };
 
+/** The chat platforms refuse longer texts. */
+const MOST_BYTES = 4096;
+
 export function markdown(notice: Notice): string {
   const { kind, severity, message, environmentId, at, detail } = notice;
   const icon = kind === 'resolved' ? '✅' : (ICONS[String(severity)] ?? '🔔');
-  return [
+  const text = [
     `### ${icon} ${titleOf(notice)}`,
     `- 级别：${severity || '—'}`,
     `- 内容：${message || ''}`,
@@ -17,6 +20,8 @@ export function markdown(notice: Notice): string {
     `- 时间：${at || ''}`,
     ...(detail ? [`- 详情：\`${JSON.stringify(detail)}\``] : []),
   ].join('\n');
+  const beginning = Buffer.from(text).subarray(0, MOST_BYTES);
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(beginning, { stream: true }); // without half a character
 }
 
 const titleOf = ({ kind, rule }: Notice) => `环境管理${kind === 'resolved' ? '恢复' : '告警'}：${rule}`;

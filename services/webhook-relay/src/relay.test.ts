@@ -93,6 +93,40 @@ test('a robot that fails is tried twice and spoils nothing for the others', asyn
   assert.deepEqual([nowhere.status, /ECONNREFUSED/.test(nowhere.error)], [0, true]);
   assert.equal(hooks.requests.length, 2);
   assert.equal(robot.messages.length, 1);
+  await relay.line(/^\[relay\] dingtalk 未送达：errcode=310000 .*sign not match/);
+});
+
+test('a notice that some robots refused reaches them later, and nobody hears it twice', async (t) => {
+  const hooks = await startUpstream(t, {
+    'POST /ops': { body: { errcode: 0 } },
+    'POST /full': { body: { errcode: 45009, errmsg: 'too many messages' } },
+  });
+  const relay = await startRelay(t, [
+    { type: 'wecom', url: `${hooks.url}/ops` },
+    { type: 'wecom', url: `${hooks.url}/full` },
+  ]);
+  const heard = () => hooks.requests.filter(({ path }) => path === '/ops').length;
+  const send = async (notice: object) => (await relay.send('POST', HOOK, notice)).status;
+  assert.deepEqual([await send(NOTICE), await send(NOTICE), heard()], [502, 502, 1]);
+  assert.deepEqual([await send({ ...NOTICE, kind: 'resolved' }), heard()], [502, 2]);
+  hooks.replies['POST /full'] = { body: { errcode: 0 } };
+  assert.deepEqual([await send(NOTICE), heard()], [200, 2]);
+  assert.deepEqual(
+    [await send(NOTICE), heard()],
+    [200, 3],
+    'all have it: an operator who sends it again means everybody',
+  );
+});
+
+test('a text is no longer than the chat platforms take', async (t) => {
+  const robot = await startUpstream(t, {
+    'POST /': ({ body }) => ({ body: { errcode: Buffer.byteLength(body.markdown.content) > 4096 ? 40058 : 0 } }),
+  });
+  const relay = await startRelay(t, [{ type: 'wecom', url: `${robot.url}/` }]);
+  for (const message of ['泵'.repeat(3000), `x${'泵'.repeat(3000)}`, `xx${'🔴'.repeat(3000)}`]) {
+    assert.equal((await relay.send('POST', HOOK, { ...NOTICE, message })).status, 200);
+    assert.doesNotMatch(robot.requests.at(-1)!.text, /\uFFFD/);
+  }
 });
 
 test('a notice that is sent again while it is being delivered joins it; later ones and others do not', async (t) => {

@@ -4,9 +4,13 @@ import type { RelayConfig } from './config.ts';
 import { deliver, type RelayDelivery } from './deliver.ts';
 import type { Notice } from './message.ts';
 
+const MOST_PARTLY = 1000;
+
 /** Takes the alerts of the environment service and passes each on to every robot. */
 export function createRelay({ token, targets }: RelayConfig): Service {
   const underWay = new Map<string, Promise<RelayDelivery[]>>();
+  /** What became of notices that some robots took and others didn't. Sent again, they go to those others alone. */
+  const partly = new Map<string, RelayDelivery[]>();
 
   const sender = ({ params }: RouteContext) => {
     if (!sameSecret(unescaped(params.token!), token)) throw new Refusal('invalid_token', '入站令牌不正确');
@@ -18,9 +22,22 @@ export function createRelay({ token, targets }: RelayConfig): Service {
     const key = alertId ? JSON.stringify([alertId, kind, at]) : null;
     const running = key && underWay.get(key);
     if (running) return running;
-    const deliveries = Promise.all(targets.map((target) => deliver(target, notice)));
-    if (key) underWay.set(key, deliveries);
-    return deliveries.finally(() => key && underWay.delete(key));
+    const before = key ? partly.get(key) : undefined;
+    const deliveries = Promise.all(targets.map((target, n) => (before?.[n]?.ok ? before[n] : deliver(target, notice))));
+    if (!key) return deliveries;
+    underWay.set(key, deliveries);
+    return deliveries.then((results) => {
+      underWay.delete(key);
+      remember(key, results);
+      return results;
+    });
+  }
+
+  function remember(key: string, results: RelayDelivery[]): void {
+    partly.delete(key);
+    if (results.every(({ ok }) => ok === results[0]?.ok)) return;
+    partly.set(key, results);
+    if (partly.size > MOST_PARTLY) partly.delete(partly.keys().next().value!);
   }
 
   async function passOn(notice: Notice) {
@@ -29,6 +46,9 @@ export function createRelay({ token, targets }: RelayConfig): Service {
     const total = results.length;
     const isWhole = delivered === total;
     console.log(`[relay] ${plainLine(`${notice.kind || 'alert'} ${notice.rule}`)} → ${delivered}/${total} 成功`);
+    for (const { id, type, ok, error } of results) {
+      if (!ok) console.warn(`[relay] ${plainLine(`${id ?? type} 未送达：${error}`)}`);
+    }
     const note = total === 0 ? { note: '没有配置 target，什么也没发' } : {};
     const data = { ok: isWhole && total > 0, delivered, total, results, ...note };
     return answer({ status: isWhole ? 200 : 502, data });

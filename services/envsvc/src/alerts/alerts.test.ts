@@ -131,10 +131,14 @@ test('a webhook that fails is tried twice, and a damaged file is put aside', asy
   assert.deepEqual([alert!.lastNotify!.ok, alert!.lastNotify!.error], [false, 'HTTP 302']);
   assert.equal(hook.requests.length, 2);
 
+  hook.replies['POST /'] = { body: { ok: false, note: '没有配置 target，什么也没发' } };
+  const taken = await service.ask('POST', `/env/alerts/${alert!.id}/notify`);
+  assert.deepEqual(taken.body.data.notify, { ok: false, status: 200, error: '没有配置 target，什么也没发' });
+
   const silent = await service.restart({ ENV_ALERT_WEBHOOK: '' });
   const { body } = await silent.ask('POST', `/env/alerts/${alert!.id}/notify`);
   assert.deepEqual(body.data.notify, { ok: false, skipped: true, reason: 'webhook_not_configured' });
-  assert.equal((await alertsOf(silent))[0]!.lastNotify!.error, 'HTTP 302', 'still the last one that went out');
+  assert.equal((await alertsOf(silent))[0]!.lastNotify!.status, 200, 'still the last one that went out');
   assert.equal((await silent.ask('POST', '/env/alerts/al_none/notify')).body.message, '告警不存在：al_none');
 });
 

@@ -1,4 +1,4 @@
-import { fetchJson, inTries } from '#common';
+import { fetchJson, inTries, textOf } from '#common';
 import type { Alert, AlertNotice, NoticeKind, NotifyResult } from '#contracts/environment-alerts';
 import type { Settings } from '../settings.ts';
 import type { AlertStore } from './store.ts';
@@ -39,6 +39,10 @@ export function createNotifier(
 async function send(webhook: string, notice: AlertNotice) {
   // A redirect would turn the notice into a mere visit, which any page answers with success.
   const reply = await fetchJson(webhook, { body: notice, timeoutMs: LIMIT_MS, redirect: 'manual' });
+  const { status, json } = reply;
   if (reply.error) return { ok: false, status: 0, error: reply.detail };
-  return { ok: reply.ok, status: reply.status, error: reply.ok ? null : `HTTP ${reply.status}` };
+  if (!reply.ok) return { ok: false, status, error: `HTTP ${status}` };
+  // The relay took the notice and knows nobody to tell it to.
+  if (json?.ok === false) return { ok: false, status, error: textOf(json.note) || `HTTP ${status}，ok=false` };
+  return { ok: true, status, error: null };
 }
