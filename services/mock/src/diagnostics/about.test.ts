@@ -78,7 +78,7 @@ test('the about page keeps the log of upgrades', async (t) => {
   assert.deepEqual(steps(await about()), [[null, '1.1.0']]);
   assert.ok(fs.readdirSync(path.dirname(log)).some((name) => name.startsWith('version-history.json.damaged-')));
 
-  setEnv(t, { DAVUDOV_VERSION_HISTORY: '/proc/none/history.json' });
+  setEnv(t, { DAVUDOV_VERSION_HISTORY: path.join(log, 'history.json') }); // below a file there are no others
   noteVersion({ version: '1.0.0', builtAt: null }); // a log that cannot be written costs its record alone
   assert.deepEqual(readUpgrades(), []);
 });
