@@ -7,6 +7,7 @@ import {
   LOCAL_HEADER_BYTES,
   LONGEST_END,
   readDirectory,
+  requireReadable,
   type ZipItem,
 } from './zip-directory.ts';
 
@@ -49,7 +50,7 @@ function zipFile(handle: fs.promises.FileHandle, items: Map<string, ZipItem>): Z
     const item = items.get(name);
     if (!item) throw new Error(`zip_no_entry:${name}`);
     const { method, size, packedSize, headerAt } = item;
-    if (method !== 0 && method !== 8) throw new Error(`zip_unsupported_method:${method}`);
+    requireReadable(item);
     if (method === 0 ? size !== packedSize : packedSize === 0) throw new Error('zip_bad_entry');
     const at = dataStart(item, await bytesAt(handle, headerAt, LOCAL_HEADER_BYTES));
     const stored = (start: number, end: number) =>

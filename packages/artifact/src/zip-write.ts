@@ -1,4 +1,5 @@
 import { crc32 } from 'node:zlib';
+import { UTF8_NAMES } from './zip-directory.ts';
 
 export interface ZipEntry {
   /** Relative path with `/` between its parts. */
@@ -10,7 +11,6 @@ const VERSION = 20;
 // Marked as made on Unix with ordinary file rights: some programs convert the names of other archives.
 const MADE_BY = (3 << 8) | VERSION;
 const FILE_RIGHTS = 0o100644 * 0x10000;
-const UTF8_NAMES = 0x0800;
 const FIRST_DAY = 0x0021; // 1 January 1980: equal entries must give equal bytes, so no real time enters the archive
 
 /** An archive with the entries stored as they are, in the given order. Equal entries always give equal bytes. */

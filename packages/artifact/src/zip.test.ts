@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildZip, openZip, readJsonEntry, sha256Hex } from '#artifact';
+import { packOnWindows } from '#tests/archives';
 
 // Written by Python's zipfile to a stream: sizes behind the data, one entry deflated, a comment at the end.
 const foreign = Buffer.from(
@@ -41,6 +42,32 @@ test('archives of other programs', () => {
   assert.equal(zip.read('页面/首页.html').toString(), '泵'.repeat(400));
 });
 
+test('names are read as whoever packed them wrote them', () => {
+  const cases: [packed: string[], maker: Parameters<typeof packOnWindows>[1], names: string[]][] = [
+    [['首页.html', '水位/图片.png'], {}, ['首页.html', '水位/图片.png']],
+    [['js\\报表.js', '錦\\a.js'], { madeBy: 10 }, ['js/报表.js', '錦/a.js']], // the last byte of 錦 is a `\`
+    [['js\\报表.js'], { flags: 0x800 }, ['js/报表.js']],
+    [['水位', '首页.html'], { madeBy: 3 }, ['水位', '首页.html']],
+    [['js\\a.js'], { madeBy: 3 }, ['js\\a.js']],
+    [['./', './a.js', './b/../../c'], { madeBy: 3 }, ['a.js', 'b/../../c']],
+    [['./a.js', 'a.js'], { madeBy: 3 }, ['./a.js', 'a.js']],
+    [['', 'a.js'], { madeBy: 3 }, ['', 'a.js']],
+  ];
+  for (const [packed, maker, names] of cases) {
+    const zip = openZip(packOnWindows(Object.fromEntries(packed.map((name) => [name, `in ${name}`])), maker));
+    assert.deepEqual(zip.names, names);
+    assert.equal(zip.read(names.at(-1)!).toString(), `in ${packed.at(-1)}`);
+  }
+});
+
+test('a document is read with its mark, and in whatever encoding it was saved', () => {
+  const texts = ['efbbbf7b2261223a22e6b3b5227d', '7b2261223a22b1c3227d', 'fffe7b002200610022003a002200f56c22007d00'];
+  for (const text of texts) {
+    const zip = openZip(buildZip([{ name: 'a.json', data: Buffer.from(text, 'hex') }]));
+    assert.deepEqual(readJsonEntry(zip, 'a.json'), { a: '泵' });
+  }
+});
+
 test('an entry is unpacked up to its limit', () => {
   for (const [archive, name, size] of [
     [foreign, '页面/首页.html', 1200],
@@ -72,6 +99,7 @@ test('whatever is no sound archive is refused', () => {
 
   const reading: [string, Uint8Array, string][] = [
     ['unknown method', patched(directoryAt + 10, 12), 'zip_unsupported_method:12'],
+    ['a password', patched(directoryAt + 8, 1), 'zip_encrypted'],
     ['data beyond the end', patched(directoryAt + 20, 0, 9), 'zip_bad_entry'],
     ['header beyond the end', patched(directoryAt + 42, 0, 9), 'zip_bad_local_header'],
     ['no header', patched(0, 1), 'zip_bad_local_header'],

@@ -1,11 +1,13 @@
 import { constants } from 'node:buffer';
 import { inflateRawSync } from 'node:zlib';
+import { decodeText } from '#common';
 import {
   dataStart,
   END_BYTES,
   findDirectory,
   LOCAL_HEADER_BYTES,
   readDirectory,
+  requireReadable,
   type ZipItem,
 } from './zip-directory.ts';
 
@@ -29,13 +31,14 @@ export function openZip(buf: Uint8Array): ZipReader {
     read(name, maxBytes = constants.MAX_LENGTH) {
       const entry = entries.get(name);
       if (!entry) throw new Error(`zip_no_entry:${name}`);
+      requireReadable(entry);
       return unpack(storedBytes(archive, entry), entry.method, maxBytes, name);
     },
   };
 }
 
 export function readJsonEntry(zip: ZipReader, name: string, maxBytes?: number): unknown {
-  return JSON.parse(zip.read(name, maxBytes).toString('utf8'));
+  return JSON.parse(decodeText(zip.read(name, maxBytes)));
 }
 
 function storedBytes(archive: Buffer, entry: ZipItem): Buffer {
@@ -45,7 +48,6 @@ function storedBytes(archive: Buffer, entry: ZipItem): Buffer {
 }
 
 function unpack(stored: Buffer, method: number, maxBytes: number, name: string): Buffer {
-  if (method !== 0 && method !== 8) throw new Error(`zip_unsupported_method:${method}`);
   const tooLarge = () => new Error(`zip_entry_too_large:${name}`);
   if (method === 0) {
     if (stored.length > maxBytes) throw tooLarge();
