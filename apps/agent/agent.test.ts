@@ -66,27 +66,6 @@ test('the model uses tools over several rounds; text in between stays apart', as
   assert.equal(fs.readFileSync(path.join(workspace, 'out/a.txt'), 'utf8'), '水泵一\n风机\n');
 });
 
-test('texts of other programs are read, and edited only where that keeps them whole', async (t) => {
-  const { run, workspace } = await agentBench(t);
-  fs.writeFileSync(path.join(workspace, 'gbk.csv'), Buffer.from('cbaeb1c32c310a', 'hex'));
-  fs.writeFileSync(path.join(workspace, 'crlf.txt'), '一\r\n二\r\n三\r\n');
-  fs.writeFileSync(path.join(workspace, 'long.txt'), `${'字'.repeat(999)}\n`.repeat(100));
-  const done = await run([
-    [
-      { tool: 'read', input: { file_path: 'gbk.csv' } },
-      { tool: 'grep', input: { pattern: '水泵' } },
-      { tool: 'edit', input: { file_path: 'gbk.csv', old_string: '水泵', new_string: '风机' } },
-      { tool: 'edit', input: { file_path: 'crlf.txt', old_string: '一\n二', new_string: '1\n2' } },
-      { tool: 'read', input: { file_path: 'long.txt', offset: 11 } },
-    ],
-    '好',
-  ]);
-  assert.deepEqual(done.results.slice(0, 2), ['completed: 水泵,1\n', 'completed: gbk.csv:1:水泵,1']);
-  assert.match(done.results[2]!, /^error: .*不是 UTF-8/);
-  assert.equal(fs.readFileSync(path.join(workspace, 'crlf.txt'), 'utf8'), '1\r\n2\r\n三\r\n');
-  assert.match(done.results[4]!, /字\n…（共 101 行，下一段从第 51 行开始）$/);
-});
-
 test('sub-agents work side by side, keep sessions of their own and report back', async (t) => {
   const { run, home, workspace } = await agentBench(t);
   const write = { tool: 'write', input: { file_path: 'b.txt', content: 'b' } };

@@ -1,7 +1,10 @@
 import path from 'node:path';
 import { isInside, realPath } from '#common/paths';
 import { type Profile, packagesOf, rowConfig } from '../profile.ts';
-import { fileTools } from './files.ts';
+import { listTool } from './files/list.ts';
+import { readTool } from './files/read.ts';
+import { searchTool } from './files/search.ts';
+import { editTool, writeTool } from './files/write.ts';
 import { presentTool } from './present.ts';
 import { scriptTool } from './scripts.ts';
 import { terminalTool } from './terminal.ts';
@@ -11,7 +14,9 @@ import type { Tool, Toolbox, Workspace } from './tool.ts';
 export async function openToolbox(profile: Profile): Promise<Toolbox> {
   const workspace = workspaceHere();
   const tools: Tool[] = [];
-  if (rowConfig(profile, 'tool-files', {})) tools.push(...fileTools(workspace));
+  if (rowConfig(profile, 'tool-files', {})) {
+    tools.push(...[readTool, writeTool, editTool, listTool, searchTool].map((toolFor) => toolFor(workspace)));
+  }
   if (packagesOf(profile, 'present').length) tools.push(presentTool(workspace));
   const shell = process.platform === 'win32' ? 'pwsh' : 'bash';
   const sandbox = rowConfig(profile, `${shell}-sandbox`, { timeoutMs: 60_000 });
