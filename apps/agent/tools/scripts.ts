@@ -15,7 +15,7 @@ const ENVIRONMENT = ['SystemRoot', 'TZ', 'LANG'];
 export function scriptTool(folder: string, timeoutMs: number): Tool {
   return {
     name: 'script',
-    description: `在工作区里运行一段 JavaScript（Node.js 的 ES 模块），返回它打印的内容，最长 ${timeoutMs / 1000} 秒。用它计算、画图、检查写好的文件。只能读写工作区里的文件，相对路径从工作区算起；不能联网，不能启动别的程序，只有 Node.js 自带的模块。png 图片可以用 node:zlib 的 deflateSync 和 crc32 直接写出来。`,
+    description: `在工作区里运行一段 JavaScript（Node.js 的 ES 模块），返回它打印的内容，最长 ${timeoutMs / 1000} 秒。用它计算、画图、检查写好的文件。只能读写工作区里的文件，相对路径从工作区算起；不能联网，不能启动别的程序，只有 Node.js 自带的模块。png 图片可以用 node:zlib 的 deflateSync 和 crc32 直接写出来。给用户的 csv 表格以 \\ufeff 开头，否则 Excel 里的中文是乱码。`,
     input_schema: inputOf({ code: 'JavaScript 代码' }),
     async run(input) {
       const code = required(input, 'code');
