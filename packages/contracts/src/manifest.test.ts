@@ -2,18 +2,19 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { codeRoot, runChild } from '#common';
 import {
   APP_ID_RE,
   ARTIFACT_ERROR_CODES,
   CONTRACTS_VERSION,
   isValidAppId,
   isValidVersion,
-  MANIFEST_TYPES,
   type ManifestKind,
   VERSION_RE,
   validateManifest,
 } from '#contracts/manifest';
 import { type ServiceName, startService } from '#tests/service';
+import { freePort } from '#tests/support';
 
 const web = {
   appId: 'pump-card',
@@ -67,29 +68,28 @@ test('a manifest is judged by its kind and type', () => {
   }
 });
 
-test('the ledger of contracts states what the code enforces', () => {
+test('the ledger of contracts states the rules that the code enforces', () => {
   const file = path.join(import.meta.dirname, '..', 'contracts.json');
-  const { contractsVersion, contracts } = JSON.parse(readFileSync(file, 'utf8'));
-  assert.equal(contractsVersion, CONTRACTS_VERSION);
-  const [manifest, identity, , , runtime] = contracts;
-  assert.deepEqual(manifest.fields.type.split(' | '), [...MANIFEST_TYPES]);
+  const [, identity, , , runtime] = JSON.parse(readFileSync(file, 'utf8')).contracts;
   assert.deepEqual(identity.rules, { appId: APP_ID_RE.source, version: VERSION_RE.source });
   assert.deepEqual(runtime.errorCodes, [ARTIFACT_ERROR_CODES.CS_BACKEND_MISSING]);
-  for (const { name, owner, implementedBy } of contracts) assert.ok(owner && implementedBy.length > 0, name);
 });
 
-test('every service that takes packages tells by which contracts it judges them', async (t) => {
+test('ledger, code and services agree', async () => {
+  const script = path.join(codeRoot, 'scripts/contracts-check.ts');
+  const env = { ...process.env, CONTRACTS_TEST_PORT: String(await freePort()) };
+  const { code, stdout } = await runChild(process.execPath, [script], { env, timeoutMs: 300_000 });
+  assert.match(stdout, /\n结果：25 通过 \/ 0 失败\n$/);
+  assert.equal(code, 0);
+});
+
+test('environment service and market tell by which contracts they judge packages', async (t) => {
   const services: [ServiceName, string][] = [
-    ['data', '/data/v1/health'],
     ['envsvc', '/env/health'],
     ['market', '/market/api/v1/health'],
   ];
-  const told = services.map(async ([name, health]) => {
+  for (const [name, health] of services) {
     const { body } = await (await startService(t, name)).get(health);
-    return [name, body.contractsVersion ?? body.data.contractsVersion];
-  });
-  assert.deepEqual(
-    await Promise.all(told),
-    services.map(([name]) => [name, CONTRACTS_VERSION]),
-  );
+    assert.equal(body.contractsVersion ?? body.data.contractsVersion, CONTRACTS_VERSION, name);
+  }
 });
