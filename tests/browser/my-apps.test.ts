@@ -182,6 +182,8 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await card.getByRole('button', { name: '提交发布申请' }).waitFor();
 
   await market.kill();
+  await button(page, '刷新').click();
+  await card.getByRole('link', { name: '继续开发…' }).waitFor(); // nobody knows more of it now, so it stays as it is
   await card.getByRole('button', { name: '删除' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText('不可恢复').first().waitFor();
