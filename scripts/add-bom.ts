@@ -1,5 +1,5 @@
 // Marks scripts as UTF-8 for Windows PowerShell 5.1, which otherwise misreads their Chinese texts.
-// node scripts/add-bom.ts <file> …
+// node scripts/run.mjs scripts/add-bom.ts <file> …
 import fs from 'node:fs';
 import { replaceFile } from '#common';
 

@@ -1,5 +1,5 @@
 // Stops documents that were read in the wrong encoding and saved again, before they are packaged.
-// node scripts/doc-encoding-check.ts [--all | --selftest | <file> …]
+// node scripts/run.mjs scripts/doc-encoding-check.ts [--all | --selftest | <file> …]
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot } from '#common';

@@ -1,5 +1,5 @@
 // Goes through everything that a running gateway answers for the simulated business systems, which it resets once.
-// node scripts/integration.ts [address] [platform token]
+// node scripts/run.mjs scripts/integration.ts [address] [platform token]
 import { checkAccess, checkControls, checkDevices, checkState, checkStatusStream } from './integration/engine.ts';
 import { checkEvents, checkModels, checkPlans } from './integration/records.ts';
 import { checkVideo } from './integration/video.ts';

@@ -10,7 +10,9 @@ const missing = [base ? [] : 'IOT_BASE', token ? [] : 'IOT_TOKEN'].flat();
 
 if (missing.length) {
   console.error(`缺环境变量：${missing.join(' + ')}`);
-  console.error('例：IOT_BASE=https://<平台地址> IOT_TOKEN=<AppToken> node scripts/iot-connector-live.ts');
+  console.error(
+    '例：IOT_BASE=https://<平台地址> IOT_TOKEN=<AppToken> node scripts/run.mjs scripts/iot-connector-live.ts',
+  );
   process.exitCode = 2;
 } else {
   process.exitCode = (await look()) ? 0 : 1;

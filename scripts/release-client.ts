@@ -1,5 +1,5 @@
 // Makes a release of the client, from its installer to the website:
-//   node scripts/release-client.ts -Version 1.2.0 -File qz-tarnello-1.2.0-win-x64.exe -Notes … -Changelog "feat: …|fix: …"
+//   node scripts/run.mjs scripts/release-client.ts -Version 1.2.0 -File qz-tarnello-1.2.0-win-x64.exe -Notes … -Changelog "feat: …|fix: …"
 import fs from 'node:fs';
 import path from 'node:path';
 import { sha256File } from '#artifact';

@@ -1,5 +1,5 @@
 // Checks that a running gateway answers, together with the simulated business systems in it.
-// node scripts/smoke.ts [address] [platform token]
+// node scripts/run.mjs scripts/smoke.ts [address] [platform token]
 import { recordsIn } from '#common';
 import { namedGateway } from './lib/ask.ts';
 import { checkList, endWith } from './lib/checks.ts';

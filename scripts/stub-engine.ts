@@ -1,4 +1,4 @@
-// Stands in for the IoT engine on a machine that has none: node scripts/stub-engine.ts, then ENGINE_BASE=<its address>
+// Stands in for the IoT engine on a machine that has none: node scripts/run.mjs scripts/stub-engine.ts, then ENGINE_BASE=<its address>
 import { createServer } from 'node:http';
 import { DEFAULT_DEVICE, engineListener } from '#tests/doubles/engine';
 

@@ -1,4 +1,4 @@
-// Writes simulated rail networks for the data catalogue: node tools/gen-rail-catalog.ts [folder]
+// Writes simulated rail networks for the data catalogue: node scripts/run.mjs tools/gen-rail-catalog.ts [folder]
 // The services show them with CATALOG_SOURCE=seed, and CATALOG_DIR where they lie in a folder of their own.
 import path from 'node:path';
 import { installPath, replaceFile } from '#common';

@@ -1,5 +1,5 @@
 // Decides by the changed files which checks a change needs, and runs them if asked to.
-// git diff --name-only main | node scripts/ci/select.ts --stdin --exec
+// git diff --name-only main | node scripts/run.mjs scripts/ci/select.ts --stdin --exec
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError } from '#common';

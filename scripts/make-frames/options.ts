@@ -33,7 +33,7 @@ const RANGES = {
 } satisfies Record<string, Range>;
 
 export const USAGE =
-  '用法: node scripts/make-frames.ts [--frames N] [--width W] [--height H] [--quality Q] [--seconds S] [--force] [--no-hls] [--hls-only]';
+  '用法: node scripts/run.mjs scripts/make-frames.ts [--frames N] [--width W] [--height H] [--quality Q] [--seconds S] [--force] [--no-hls] [--hls-only]';
 
 /** Reads the command line; null when only the usage is wanted. What it doesn't know is told to `warn` and left out. */
 export function readOptions(args: string[], warn: (text: string) => void): FrameOptions | null {

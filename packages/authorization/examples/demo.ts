@@ -1,4 +1,4 @@
-// Prints how fixed example calls are decided: node packages/authorization/examples/demo.ts
+// Prints how fixed example calls are decided: node scripts/run.mjs packages/authorization/examples/demo.ts
 import { type ApprovalGateOptions, CalendarRegistry, createDecider, GrantStore } from '#authorization';
 import type { AuthorizationRequest, Decision } from '#contracts/decisions';
 

@@ -66,7 +66,7 @@ function upstreams(claimed: Promise<void>): Upstream[] {
       prefix: '/env',
       base: envBase,
       credentials: async () => ({ 'x-env-token': envToken() }),
-      hint: () => '先起环境托管：node services/envsvc/src/server.ts（默认 8095）',
+      hint: () => '先起环境托管：node scripts/run.mjs services/envsvc/src/server.ts（默认 8095）',
     },
     { prefix: '/data', ...data },
     { prefix: '/catalog', ...data },
