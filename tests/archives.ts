@@ -9,10 +9,13 @@ interface Maker {
 }
 
 /** Packs files as a Chinese Windows does, unless told otherwise: names in GBK, and no word about that. */
-export function packOnWindows(files: Record<string, string>, { madeBy = 0, flags = 0 }: Maker = {}): Buffer {
+export function packOnWindows(
+  files: Record<string, string | Uint8Array>,
+  { madeBy = 0, flags = 0 }: Maker = {},
+): Buffer {
   const names = Object.keys(files).map((name) => encodeText(name, flags & 0x800 ? 'utf-8' : 'gb18030')!);
   const zip = buildZip(
-    Object.values(files).map((text, n) => ({ name: '-'.repeat(names[n]!.length), data: Buffer.from(text) })),
+    Object.values(files).map((text, n) => ({ name: '-'.repeat(names[n]!.length), data: Buffer.from(text as string) })),
   );
   let at = zip.readUInt32LE(zip.length - 6);
   for (const name of names) {

@@ -1,3 +1,4 @@
+export * from './manifest.ts';
 export * from './sign.ts';
 export * from './unpack.ts';
 export * from './zip.ts';

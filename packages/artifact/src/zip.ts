@@ -1,6 +1,6 @@
 import { constants } from 'node:buffer';
 import { inflateRawSync } from 'node:zlib';
-import { decodeText } from '#common';
+import { parseManifest } from './manifest.ts';
 import {
   dataStart,
   END_BYTES,
@@ -38,7 +38,7 @@ export function openZip(buf: Uint8Array): ZipReader {
 }
 
 export function readJsonEntry(zip: ZipReader, name: string, maxBytes?: number): unknown {
-  return JSON.parse(decodeText(zip.read(name, maxBytes)));
+  return parseManifest(zip.read(name, maxBytes));
 }
 
 function storedBytes(archive: Buffer, entry: ZipItem): Buffer {

@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { buildZip } from '#artifact';
 import { isAlive } from '#common';
 import { listLconn, loadLconn } from '#connector-sdk';
+import { packOnWindows } from '#tests/archives';
 import { startProgram, startService } from '#tests/service';
 import { tempDir, until } from '#tests/support';
 import { exampleManifest, guideDriver, packed, SDK, write } from './connector.fixture.ts';
@@ -136,6 +137,18 @@ if (process.argv[2] === 'stay') setInterval(() => {}, 1000);`,
     if (end === 'stay') await running.kill();
     await closed;
   }
+});
+
+test('a connector that a Chinese Windows packed finds its files', async (t) => {
+  const home = tempDir(t);
+  const archive = packOnWindows({
+    'manifest.json': `\ufeff${JSON.stringify({ ...exampleManifest, entry: 'index.mjs' })}`,
+    'index.mjs': "export { createDriver } from './水位/driver.mjs';",
+    '水位\\driver.mjs': 'export const createDriver = () => ({ health: () => ({ ok: true }) });',
+  });
+  fs.writeFileSync(path.join(home, 'a.lconn'), archive);
+  const options = { file: path.join(home, 'a.lconn'), cacheRoot: path.join(home, 'cache'), timeoutMs: PATIENCE_MS };
+  assert.deepEqual(await loadLconn(options).driver.health(), { ok: true });
 });
 
 test('only what its signer has packed is loaded, and only into its folder', async (t) => {

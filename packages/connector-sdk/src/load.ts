@@ -1,6 +1,15 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { loadPublicKeys, openZip, sha256Hex, unpackFiles, verifyAny, writeFiles, type ZipEntry } from '#artifact';
+import {
+  loadPublicKeys,
+  openZip,
+  parseManifest,
+  sha256Hex,
+  unpackFiles,
+  verifyAny,
+  writeFiles,
+  type ZipEntry,
+} from '#artifact';
 import { asRecord, isFile, isInside, newId, textOf } from '#common';
 import { type ConnectorDriver, type ConnectorManifest, isConnectorId } from '#contracts/connectors';
 import { hostEnvironment } from './environment.ts';
@@ -94,7 +103,7 @@ function requireSignature(bytes: Buffer, file: string, trustKey: string): void {
 function manifestIn(files: ZipEntry[]): ConnectorManifest {
   const found = files.find(({ name }) => name === 'manifest.json');
   if (!found) throw new Error('连接器包里没有 manifest.json');
-  const manifest = asRecord(JSON.parse(Buffer.from(found.data).toString()));
+  const manifest = asRecord(parseManifest(found.data));
   if (!isConnectorId(manifest.connectorId)) throw new Error(`connectorId 不合法：${manifest.connectorId ?? ''}`);
   return manifest as ConnectorManifest;
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { buildZip, loadPrivateKey, sha256Hex, signBytes } from '#artifact';
+import { buildZip, loadPrivateKey, parseManifest, sha256Hex, signBytes } from '#artifact';
 import { describeError, replaceFile } from '#common';
 import { type ConnectorManifest, validateConnectorManifest } from '#contracts/connectors';
 import { pathOption } from './command-line.ts';
@@ -32,7 +32,7 @@ export function pack(args: string[]): number {
 function readManifest(folder: string): ConnectorManifest {
   let manifest: unknown;
   try {
-    manifest = JSON.parse(fs.readFileSync(path.join(folder, 'manifest.json'), 'utf8')); // as strictly as its readers
+    manifest = parseManifest(fs.readFileSync(path.join(folder, 'manifest.json')));
   } catch (error) {
     throw new Error(`读不到 manifest.json：${describeError(error)}`);
   }

@@ -1,4 +1,4 @@
-import { openZip, unpackFiles, type ZipEntry, type ZipReader } from '#artifact';
+import { openZip, parseManifest, unpackFiles, type ZipEntry, type ZipReader } from '#artifact';
 import { describeError, isRecord, textOf } from '#common';
 import { isPluginId } from '../plugins/library.ts';
 import { failure, type MarketFailure } from './failure.ts';
@@ -56,7 +56,7 @@ function unpack(zip: ZipReader): ZipEntry[] | MarketFailure {
 function readManifest(data: Uint8Array, expectedId: string): Omit<InspectedPackage, 'files'> | MarketFailure {
   let manifest: unknown;
   try {
-    manifest = JSON.parse(Buffer.from(data).toString());
+    manifest = parseManifest(data);
   } catch (error) {
     return failure('manifest_bad_json', describeError(error));
   }

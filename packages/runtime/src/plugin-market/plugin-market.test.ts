@@ -3,6 +3,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { deflateRawSync } from 'node:zlib';
+import { encodeText } from '#common';
+import { packOnWindows } from '#tests/archives';
 import { createPublisher, type Publisher } from '#tests/doubles/publisher';
 import { startUpstream } from '#tests/doubles/upstream';
 import { setEnv, tempDir } from '#tests/support';
@@ -17,6 +19,7 @@ import {
   uninstallPlugin,
   urlAllowed,
 } from '../plugin-market.ts';
+import { loadPlugins } from '../plugins/library.ts';
 
 const publisher = createPublisher();
 
@@ -165,6 +168,16 @@ test('a package that is not what it says is refused, and nothing is written', (t
     assert.equal(result.ok ? 'ok' : result.error, error, name);
   }
   assert.deepEqual(plugins(), before);
+});
+
+test('a plugin that a Chinese Windows packed is installed with all its files', (t) => {
+  const { root, install, plugins } = bench(t);
+  const manifest = JSON.stringify({ id: 'pumps', version: '1.0', kind: 'persona', title: '水泵' });
+  const files = { 'manifest.json': encodeText(manifest, 'gb18030')!, '说明\\水位.md': '' };
+  assert.partialDeepStrictEqual(install(packOnWindows(files)), { ok: true });
+  assert.ok(Object.hasOwn(plugins(), 'pumps/说明/水位.md'));
+  assert.equal(installedList({ root })[0]!.title, '水泵');
+  assert.equal(loadPlugins({ root }).plugins[0]!.title, '水泵');
 });
 
 test('a package may unpack to 50 MiB and no more, however small it claims to be', () => {

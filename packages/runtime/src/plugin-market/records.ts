@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { anyRecord, type DocumentStore, documentStore, isRecord, readJson, textOf } from '#common';
+import { readManifest } from '#artifact';
+import { anyRecord, asRecord, type DocumentStore, documentStore, isRecord, textOf } from '#common';
 import type { AvailablePlugin, CatalogueEntry, InstalledPlugin, InstallRecord, PluginIndex } from '#contracts/settings';
 import { marketPaths } from './paths.ts';
 import { compareVersions } from './versions.ts';
@@ -52,7 +53,7 @@ export function installedList({ root, index }: { root: string; index?: PluginInd
 
 function describeInstalled(root: string, id: string, entries: CatalogueEntry[]): InstalledPlugin {
   const file = path.join(marketPaths(root).plugins, id, 'manifest.json');
-  const manifest = readJson<Record<string, unknown>>(file, {}, isRecord);
+  const manifest = asRecord(readManifest(file));
   const record = installRecord(root, id);
   const version = textOf(manifest.version);
   const latest = entries.find((entry) => entry.id === id);

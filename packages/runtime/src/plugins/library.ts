@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { cachedFile, readJson, resolveInside } from '#common';
+import { readManifest } from '#artifact';
+import { cachedFile, resolveInside } from '#common';
 import type { PluginManifest, PluginReason, PluginRecord } from '#contracts/plugins';
 
 const PLUGIN_ID = /^[a-z0-9-]{2,32}$/;
@@ -50,7 +51,7 @@ const pluginOf = cachedFile((file): KnownPlugin => {
 });
 
 function readPlugin(id: string, dir: string): PluginRecord | string {
-  const manifest = readJson<PluginManifest | null>(path.join(dir, 'manifest.json'), null);
+  const manifest = readManifest(path.join(dir, 'manifest.json')) as PluginManifest | null;
   if (!manifest) return 'manifest_not_json';
   const missing = REQUIRED.filter((name) => !manifest[name]);
   if (missing.length) return `manifest_missing:${missing.join(',')}`;

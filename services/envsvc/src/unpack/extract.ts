@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { openZip, type ZipReader } from '#artifact';
-import { isFile, isRecord, readJson, resolveInside, textOf } from '#common';
+import { openZip, readManifest, type ZipReader } from '#artifact';
+import { isFile, isRecord, resolveInside, textOf } from '#common';
 import { ARTIFACT_ERROR_CODES } from '#contracts/manifest';
 import { replaceFolder } from './replace-folder.ts';
 import { staticServerScript } from './static-server.ts';
@@ -63,8 +63,8 @@ function writeEntries(zip: ZipReader, folder: string): number {
 /** `app.json` is what an app was built from, and leads where both are there. */
 function manifestIn(folder: string): UnpackedApp['manifest'] {
   for (const name of ['app.json', 'manifest.json']) {
-    const found = readJson<UnpackedApp['manifest']>(path.join(folder, name), null, isRecord);
-    if (found) return found;
+    const found = readManifest(path.join(folder, name));
+    if (isRecord(found)) return found;
   }
   return null;
 }

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { buildZip } from '#artifact';
 import { sha256 } from '#common';
+import { packOnWindows } from '#tests/archives';
 import { asking, startProgram } from '#tests/service';
 import { serve, tempDir } from '#tests/support';
 import { downloadArtifactToCache, extractVapp } from '../artifact-unpack.ts';
@@ -44,6 +45,15 @@ test('only names that stay in the folder are written', (t) => {
   const { files, manifest, type } = extractVapp(packed(t, Object.fromEntries(names.map((name) => [name, 'x']))), app);
   assert.deepEqual({ files, manifest, type }, { files: 1, manifest: null, type: 'web' });
   assert.deepEqual(filesIn(home), ['app/index.mjs', 'app/pages/b.txt']);
+});
+
+test('an app that a Chinese Windows packed is unpacked with all its pages', (t) => {
+  const home = tempDir(t);
+  const files = { 'manifest.json': '\ufeff{"entry":"首页.html"}', '首页.html': '', '图片\\水位.html': '' };
+  fs.writeFileSync(path.join(home, 'app.vapp'), packOnWindows(files));
+  const { manifest } = extractVapp(path.join(home, 'app.vapp'), path.join(home, 'app'));
+  assert.deepEqual(manifest, { entry: '首页.html' });
+  assert.deepEqual(filesIn(path.join(home, 'app')), ['index.mjs', 'manifest.json', '图片/水位.html', '首页.html']);
 });
 
 test('a new package replaces all but the state, and one that cannot be used changes nothing', (t) => {

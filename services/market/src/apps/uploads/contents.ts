@@ -39,10 +39,24 @@ export async function lookInto<T>(file: string, what: string, look: (zip: ZipFil
     zip = await openZipFile(file);
     return await look(zip);
   } catch (error) {
-    throw new Refusal('bad_artifact', `${what}结构不合法：${describeError(error)}`);
+    const reason = describeError(error);
+    throw new Refusal('bad_artifact', `${what}结构不合法：${reason}${adviceFor(reason)}`);
   } finally {
     await zip?.close();
   }
+}
+
+const ADVICE: [fault: string, advice: string][] = [
+  ['zip_no_entry:manifest.json', '最外层没有 manifest.json：请打开应用的文件夹，选中里面的全部文件再压缩'],
+  ['zip_encrypted', '压缩包有密码：请不设密码重新压缩'],
+  ['zip_unsupported_method', '压缩方式不支持：请用系统自带的压缩，或把算法选为 Deflate'],
+  ['zip_no_eocd', '不是 ZIP 文件，或没有传完整；7z、rar 改了名也不是'],
+];
+
+/** What whoever packed the file can do about it. */
+function adviceFor(reason: string): string {
+  const found = ADVICE.find(([fault]) => reason.startsWith(fault));
+  return found ? `（${found[1]}）` : '';
 }
 
 export function requireSound(manifest: unknown, { appId, version, kind }: Upload): void {

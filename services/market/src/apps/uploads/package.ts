@@ -1,3 +1,4 @@
+import { parseManifest } from '#artifact';
 import { isRecord, Refusal } from '#common';
 import type { ManifestType } from '#contracts/manifest';
 import { type Contents, lookInto, MOST_MANIFEST, requireSound, type Upload } from './contents.ts';
@@ -5,8 +6,7 @@ import { type Contents, lookInto, MOST_MANIFEST, requireSound, type Upload } fro
 /** Reads an app package, which brings its manifest along. */
 export async function readPackage(upload: Upload): Promise<Contents> {
   const { found, names } = await lookInto(upload.file, '.vapp ', async (zip) => {
-    const text = (await zip.read('manifest.json', MOST_MANIFEST)).toString('utf8');
-    return { found: JSON.parse(text) as unknown, names: zip.names };
+    return { found: parseManifest(await zip.read('manifest.json', MOST_MANIFEST)), names: zip.names };
   });
   requireSound(found, upload);
   const manifest = isRecord(found) ? found : {};

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '#common';
+import { packOnWindows } from '#tests/archives';
 import { developerOf } from '#tests/market/data';
 import { API, admin, said } from '#tests/market/market';
 import { inflating, packed, startSigningMarket } from '#tests/market/uploads';
@@ -89,6 +90,33 @@ test('each refusal says why, and leaves nothing behind', async (t) => {
   assert.deepEqual(fs.readdirSync(path.join(market.dataRoot, 'artifacts')), []);
   assert.deepEqual(fs.readdirSync(path.join(market.dataRoot, 'incoming')), []);
   assert.equal((await market.get(`${API}/apps/pump-a`)).status, 404);
+});
+
+test('who packed the file wrongly reads what to do', async (t) => {
+  const market = await startSigningMarket(t, { coSign: true });
+  const strange = packed('pump-a', '1.0.0');
+  strange.writeUInt16LE(14, strange.readUInt32LE(strange.length - 6) + 10);
+  const cases: [body: Buffer, message: string][] = [
+    [
+      packOnWindows({ 'app/manifest.json': '{}', 'app/index.html': '' }),
+      'zip_no_entry:manifest.json（最外层没有 manifest.json：请打开应用的文件夹，选中里面的全部文件再压缩）',
+    ],
+    [packOnWindows({ 'manifest.json': '{}' }, { flags: 1 }), 'zip_encrypted（压缩包有密码：请不设密码重新压缩）'],
+    [strange, 'zip_unsupported_method:14（压缩方式不支持：请用系统自带的压缩，或把算法选为 Deflate）'],
+    [Buffer.from('7z'), 'zip_no_eocd（不是 ZIP 文件，或没有传完整；7z、rar 改了名也不是）'],
+  ];
+  for (const [body, message] of cases) {
+    const reply = await market.put('pump-a/1.0.0', body, admin);
+    assert.deepEqual([reply.body.error, reply.body.message], ['bad_artifact', `.vapp 结构不合法：${message}`]);
+  }
+});
+
+test('an app that a Chinese Windows packed comes with all its pages', async (t) => {
+  const market = await startSigningMarket(t, { coSign: true });
+  const manifest = { appId: 'pump-a', version: '1.0.0', name: '水位', entry: '首页.html', requestedCapabilities: [] };
+  const files = { 'manifest.json': `\ufeff${JSON.stringify(manifest)}`, '首页.html': '', '图片\\水位.html': '' };
+  const { status, body } = await market.put('pump-a/1.0.0', packOnWindows(files), admin);
+  assert.deepEqual([status, body.entries, body.manifest.name], [201, 3, '水位'], JSON.stringify(body));
 });
 
 test('installers, sites and pages are stored as they come', async (t) => {
