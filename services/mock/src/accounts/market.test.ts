@@ -154,7 +154,11 @@ test('a local account comes before the market session, which ends after seven da
   const { token } = (await gateway.send('POST', '/auth/login', account)).body.data;
   const headers = { 'x-davudov-token': token };
   assert.equal((await gateway.get('/auth/status', headers)).body.data.currentUser, '<Li>');
-  setEnv(t, { DAVUDOV_INSTALL_DIR: gateway.install, DAVUDOV_USERDATA: gateway.userData });
+  setEnv(t, {
+    DAVUDOV_INSTALL_DIR: gateway.install,
+    DAVUDOV_USERDATA: gateway.userData,
+    DAVUDOV_MARKET_SESSION_FILE: undefined,
+  });
   assert.deepEqual(currentAccount({ headers }), { id: 'chief', role: 'admin', source: 'local' });
   assert.deepEqual(currentAccount({ headers: {} }), { id: '<Li>', role: 'developer', source: 'market' });
   assert.deepEqual(resolveActor({ headers: {} }), { username: null, role: null });
