@@ -65,7 +65,8 @@ function textOf(reply: Reply): string {
   return reply.content.map((block) => block.text ?? '').join('');
 }
 
-async function act({ session, tools, listener }: Agent, asked: ToolCall): Promise<string> {
+async function act(agent: Agent, asked: ToolCall): Promise<string> {
+  const { session, tools, listener } = agent;
   const tool = tools.find(({ name }) => nameForModel(name) === asked.name);
   const call = { ...asked, name: tool?.name ?? asked.name };
   listener.call(call);
@@ -78,6 +79,8 @@ async function act({ session, tools, listener }: Agent, asked: ToolCall): Promis
     text = describeError(error);
     failed = true;
   }
+  const opened = await tool?.opened?.();
+  if (opened?.length) agent.tools = [...agent.tools, ...opened];
   text = cutMiddle(text, RESULT_CHARS, '\n…（结果过长，中间已省略）\n');
   if (!text.trim()) text = '（没有输出）';
   session.result(call.id, text, failed);

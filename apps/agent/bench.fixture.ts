@@ -107,8 +107,17 @@ function readRun(code: number | null, stdout: string, stderr: string): Run {
   };
 }
 
-/** A patch that adds a tool server of the tests' own. */
-export function serverRow(id: string, env: Record<string, string> = {}, file = 'servers.fixture.ts'): string {
+interface ServerProgram {
+  file?: string;
+  callLimitMs?: number;
+}
+
+/** A patch that adds a tool server; without a file of its own, the tests' own. */
+export function serverRow(
+  id: string,
+  env: Record<string, string> = {},
+  { file = 'servers.fixture.ts', callLimitMs = 60_000 }: ServerProgram = {},
+): string {
   return `
 - insert:
     - id: mcp-${id}
@@ -117,7 +126,7 @@ export function serverRow(id: string, env: Record<string, string> = {}, file = '
         serverName: davudov-${id}
         transport: stdio
         command: ${process.execPath}
-        args: [${path.join(import.meta.dirname, 'tools', file)}]
+        args: [${path.resolve(import.meta.dirname, 'tools', file)}]
         env: ${JSON.stringify({ FIXTURE_KEY: 'k:1', ...env })}
-        toolCallTimeoutMs: 2000`;
+        toolCallTimeoutMs: ${callLimitMs}`;
 }

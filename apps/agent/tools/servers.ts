@@ -1,91 +1,77 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import type { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { killTree } from '#common/processes';
-import { describeError, recordsIn } from '#common/text';
-import { beforeEnd } from '../ending.ts';
+import { describeError } from '#common/text';
 import type { Row } from '../profile.ts';
-import type { Tool, Toolbox } from './tool.ts';
+import { textOfAnswer } from './servers/answer.ts';
+import { listTools } from './servers/listing.ts';
+import { type ServerCommand, type ServerProcess, startServer } from './servers/process.ts';
+import type { Tool, Toolbox, Workspace } from './tool.ts';
 
 const START_LIMIT_MS = 20_000;
-/** For the servers to end by themselves once their input has. */
-const END_LIMIT_MS = 1000;
 
-interface ServerConfig {
+interface ServerConfig extends ServerCommand {
   serverName: string;
-  command: string;
-  args?: string[];
-  env?: Record<string, string>;
   toolCallTimeoutMs?: number;
 }
 
 /** Starts the tool servers that rows name, side by side. */
-export async function startServers(rows: Row[]): Promise<Toolbox> {
-  const clients: Client[] = [];
+export async function startServers(rows: Row[], workspace: Workspace): Promise<Toolbox> {
+  const servers: ServerProcess[] = [];
   const failures: string[] = [];
   const tools = await Promise.all(
-    rows.map((row) =>
-      connect(row, clients).catch((error) => {
+    rows.map(async (row) => {
+      try {
+        const config = row.config as unknown as ServerConfig;
+        const server = startServer(config);
+        servers.push(server);
+        return await toolsOf(server, config, workspace);
+      } catch (error) {
         failures.push(`${row.id}: ${describeError(error)}`);
         return [];
-      }),
-    ),
+      }
+    }),
   );
-  // one that stays is ended with this process
-  const close = async () =>
-    void (await Promise.race([Promise.allSettled(clients.map((client) => client.close())), wait(END_LIMIT_MS)]));
+  const close = async () => void (await Promise.all(servers.map((server) => server.close())));
   return { tools: tools.flat(), failures, close };
 }
 
-async function connect(row: Row, clients: Client[]): Promise<Tool[]> {
-  const config = row.config as unknown as ServerConfig;
-  const [{ Client }, { StdioClientTransport }] = await Promise.all([
+async function toolsOf(server: ServerProcess, config: ServerConfig, workspace: Workspace): Promise<Tool[]> {
+  const [{ Client }, { ResultSchema }] = await Promise.all([
     import('@modelcontextprotocol/sdk/client/index.js'),
-    import('@modelcontextprotocol/sdk/client/stdio.js'),
+    import('@modelcontextprotocol/sdk/types.js'),
   ]);
   const client = new Client({ name: 'tarnello-agent', version: '1.0.0' });
-  clients.push(client);
-  const env = { ...process.env, ...config.env } as Record<string, string>;
-  const { command, args } = config;
-  const server = new StdioClientTransport({ command, args, env, stderr: 'ignore' });
-  endWithThisProcess(server);
-  await client.connect(server, { timeout: START_LIMIT_MS });
-  const { tools } = await client.listTools({}, { timeout: START_LIMIT_MS });
-  const distinct = new Map(tools.map((tool) => [tool.name, tool])); // two of one name would be refused with all others
-  return [...distinct.values()].map(({ name, description = '', inputSchema }) => ({
-    name: `mcp__${config.serverName}__${name}`,
-    description,
-    input_schema: inputSchema,
-    run: async (input) => {
-      const result = await client.callTool({ name, arguments: input }, undefined, {
-        timeout: config.toolCallTimeoutMs ?? 30_000,
-      });
-      const text = textOf(result.content);
-      if (result.isError) throw new Error(text);
-      return text;
-    },
-  }));
-}
+  // the library's own calls for tools refuse whatever strays from the protocol, and all tools for the sake of one
+  const ask = (method: 'tools/list' | 'tools/call', params: object, timeout: number) =>
+    client.request({ method, params } as Parameters<typeof client.request>[0], ResultSchema, { timeout });
 
-/** A server holds the turn's keys, and not every one ends with its input. */
-function endWithThisProcess(server: StdioClientTransport): void {
-  const start = server.start.bind(server);
-  server.start = async () => {
-    await start();
-    const pid = server.pid!;
-    const kill = (signal?: NodeJS.Signals | number) => process.kill(pid, signal);
-    const forget = beforeEnd(() => killTree({ pid, exitCode: null, signalCode: null, kill }));
-    const closed = server.onclose;
-    server.onclose = () => {
-      forget();
-      closed?.();
-    };
+  const known = new Set<string>(); // two of one name would be refused with all others
+  const newTools = async (): Promise<Tool[]> => {
+    const described = await listTools((params) => ask('tools/list', params, START_LIMIT_MS));
+    return described.flatMap(({ name, ...description }) => {
+      if (known.has(name)) return [];
+      known.add(name);
+      return { name: `mcp__${config.serverName}__${name}`, ...description, run: (input) => call(name, input), opened };
+    });
   };
-}
+  const call = async (name: string, input: object): Promise<string> => {
+    const answer = await ask('tools/call', { name, arguments: input }, config.toolCallTimeoutMs ?? 30_000);
+    const text = textOfAnswer(answer, workspace);
+    if (answer.isError) throw new Error(text);
+    return text;
+  };
+  let isChanged = false;
+  client.fallbackNotificationHandler = async ({ method }) => {
+    isChanged ||= method === 'notifications/tools/list_changed';
+  };
+  const opened = async (): Promise<Tool[]> => {
+    if (!isChanged) return [];
+    isChanged = false;
+    return newTools().catch(() => []); // the call itself went well
+  };
 
-/** The model takes text alone; of anything else it learns the kind. */
-function textOf(content: unknown): string {
-  return recordsIn(content)
-    .map((part) => (typeof part.text === 'string' ? part.text : `[${part.type}]`))
-    .join('\n');
+  try {
+    await client.connect(server, { timeout: START_LIMIT_MS });
+    return await newTools();
+  } catch (error) {
+    throw new Error(`${describeError(error)} ${server.complaint()}`.trim());
+  }
 }

@@ -8,6 +8,8 @@ export type ToolInput = Record<string, unknown>;
 /** Something the model can do. An error that `run` throws is told to the model as the call's result. */
 export interface Tool extends ToolDescription {
   run(input: ToolInput): string | Promise<string>;
+  /** Tools that there were none of before a call of this one; asked for once it has ended. */
+  opened?(): Promise<Tool[]>;
 }
 
 export interface Toolbox {

@@ -27,7 +27,7 @@ export async function openToolbox(profile: Profile): Promise<Toolbox> {
   const servers = packagesOf(profile, 'servers');
   if (!servers.length) return { tools, failures: [], close: async () => {} };
   const { startServers } = await import('./servers.ts');
-  const started = await startServers(servers);
+  const started = await startServers(servers, workspace);
   return { ...started, tools: [...tools, ...started.tools] };
 }
 
