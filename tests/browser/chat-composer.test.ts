@@ -7,7 +7,7 @@ import type { TurnRequest } from '#contracts/chat';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
-import { startClient, type TestClient } from './client.ts';
+import { startPlainClient, type TestClient } from './client.ts';
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -38,7 +38,7 @@ function setModel(client: TestClient, settings: object): void {
 test('a picture and a document reach the model, by the text in it or to be looked at', async (t) => {
   const bin = tempDir(t); // stands for the operating system's own engine
   fs.writeFileSync(path.join(bin, 'powershell'), '#!/bin/sh\nprintf "LANG=zh\\r\\n三号泵停机"', { mode: 0o755 });
-  const client = await startClient(t, { PATH: `${bin}:${process.env.PATH}` });
+  const client = await startPlainClient(t, { PATH: `${bin}:${process.env.PATH}` });
   const page = await openPage(t, client.page('chat.html?new=1'));
   await page.locator('#attachCap').getByText('OCR').waitFor();
   await page.setInputFiles('#fileInput', [picture, table, { ...table, name: '多余.csv' }]);
@@ -70,7 +70,7 @@ test('a picture and a document reach the model, by the text in it or to be looke
 });
 
 test('files wait with their message, each with its own, and a reload says which are lost', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const turns = turnsOf(page);
   await say(page, '先来', ['开始', { hang: true }]);
@@ -98,7 +98,7 @@ test('files wait with their message, each with its own, and a reload says which 
 });
 
 test('a message can be stopped while its files are still on their way', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await page.route('**/upload', () => {}, { times: 1 }); // never answers
   await page.setInputFiles('#fileInput', table);
@@ -111,8 +111,30 @@ test('a message can be stopped while its files are still on their way', async (t
   assert.equal(client.model.requests.length, 1);
 });
 
+test('a message that is stopped while its picture is read never goes out', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '你好', '好的');
+  await status(page).getByText('已完成').waitFor();
+  await page.route('**/chat/stop', () => {}); // the gateway takes its time over the stop
+  const read = Promise.withResolvers<void>();
+  const reading = Promise.withResolvers<void>();
+  await page.route('**/ocr', async (route) => {
+    reading.resolve();
+    await read.promise;
+    await route.continue().catch(() => {}); // the page may have given it up
+  });
+  await page.setInputFiles('#fileInput', picture);
+  await say(page, '看看', '不该说');
+  await reading.promise;
+  await page.click('#stop');
+  read.resolve();
+  await status(page).getByText('已停止').waitFor();
+  assert.equal(client.model.requests.length, 1);
+});
+
 test('a failed turn is tried again with its files, after a reload too', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const turns = turnsOf(page);
   await page.setInputFiles('#fileInput', [picture, table]);
@@ -133,7 +155,7 @@ test('a failed turn is tried again with its files, after a reload too', async (t
 });
 
 test('a file that is too large or cannot be stored is named, and the rest goes on', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await page.evaluate(`{
     const files = new DataTransfer();
@@ -151,7 +173,7 @@ test('a file that is too large or cannot be stored is named, and the rest goes o
 });
 
 test('files and commands are chosen at the caret with the keyboard', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const input = page.locator('#input');
   const menu = page.locator('#triggerMenu');
@@ -197,7 +219,7 @@ test('files and commands are chosen at the caret with the keyboard', async (t) =
 });
 
 test('a quote and the session’s skills go with the message', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const turns = turnsOf(page);
   const label = page.locator('#skillsLabel');
@@ -244,7 +266,7 @@ test('a quote and the session’s skills go with the message', async (t) => {
 });
 
 test('the model is switched for the next turn, and a refusal says why', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const badge = page.locator('#modelBadge');
   await badge.getByText('DeepSeek Flash').waitFor();
@@ -265,7 +287,7 @@ test('the model is switched for the next turn, and a refusal says why', async (t
 });
 
 test('the usage line moves with every answer, and offers a new session when the budget is used up', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   setModel(client, { contextBudget: 1000 });
   const page = await openPage(t, client.page('chat.html?new=1'));
   const used = page.locator('#usagePct');

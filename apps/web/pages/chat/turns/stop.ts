@@ -20,9 +20,10 @@ export async function stopRun(): Promise<void> {
 /** Cancels the current turn on the gateway, and only that one; then closes the page's own connection to it. */
 export async function cancelCurrent(): Promise<void> {
   const connection = S.abortCtrl; // the next turn may begin before the gateway has answered
-  const tooLate = new Promise<string>((resolve) => setTimeout(resolve, NAMING_MS, ''));
+  const tooLate = new Promise<null>((resolve) => setTimeout(resolve, NAMING_MS, null));
   const jobId = S.activeJobId || (await Promise.race([S.jobNamed, tooLate]));
-  const reply = await askToStop(jobId);
+  if (jobId === '') connection?.abort(STOPPED); // no request is out, and none may go out while the gateway is asked
+  const reply = await askToStop(jobId ?? '');
   const status = reply?.ok && reply.data?.job?.status;
   if (status === 'done' || status === 'error') return; // it had just ended by itself, which the connection will tell
   const stopped = reply?.ok || reply?.status === 404; // a gateway that holds no such job does not run it
