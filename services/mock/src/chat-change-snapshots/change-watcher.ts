@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { breather, sha256 } from '#common';
+import { breather, decodeText, sha256 } from '#common';
 import type { ArtifactKind } from '#contracts/chat';
 import type { ChangeRow } from '#contracts/outcomes';
 import { artifactKindOf, checkArtifactFile, type Rejection, unreadable } from '../chat-artifacts.ts';
@@ -27,7 +27,7 @@ export interface ChangeEntry extends Omit<ChangeRow, 'changeId'> {
 /** How the workspace stood when the turn began; by path, the text of a file as far as it was kept. */
 type StartTable = Map<string, { size: number; text: string | null; digest?: string }>;
 
-/** In another encoding than UTF-8 different bytes can read as the same text. */
+/** In another encoding, or with a mark, different bytes can read as the same text. */
 interface KeptText {
   size: number;
   text: string;
@@ -206,7 +206,7 @@ function readTextInside(workspace: string, relPath: string, maxBytes: number): (
   if (!check.ok) return check;
   try {
     const bytes = fs.readFileSync(check.realPath);
-    return { ok: true, size: bytes.length, text: bytes.toString('utf8'), digest: sha256(bytes) };
+    return { ok: true, size: bytes.length, text: decodeText(bytes), digest: sha256(bytes) };
   } catch {
     return unreadable();
   }

@@ -76,7 +76,7 @@ test('the texts of changed files are kept as far as they can be compared', async
   assert.deepEqual(named('shrinks.md'), [['modified', 2, 0, large.length, null]]);
   assert.deepEqual(named('grows.md'), [['too_large', 0, 0, 5, null]]);
   assert.equal(found.find(({ relPath }) => relPath === 'valves.csv')?.sizeAfter, 6);
-  assert.deepEqual(named('valves.csv'), [['modified', 0, 0, 6, 'V1,\ufffd\ufffd\n']]);
+  assert.deepEqual(named('valves.csv'), [['modified', 1, 1, 6, 'V1,开\n']]);
   assert.deepEqual(named('new.md'), [['added', 0, 0, null, null]]);
 });
 

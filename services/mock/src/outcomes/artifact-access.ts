@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { countWithin, Refusal } from '#common';
+import { BYTE_ORDER_MARK, countWithin, decodeText, encodingOf, Refusal } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import type { ArtifactMeta, PreviewPage } from '#contracts/outcomes';
 import {
@@ -16,7 +16,7 @@ import { requireChatStore } from '../store/index.ts';
 const PREVIEW_PAGE_LINES = 2000;
 const PREVIEW_MAX_PAGE_LINES = 5000;
 /** Bytes of a text that is asked for without pages. */
-export const PREVIEW_TEXT_LIMIT = 512 << 10;
+const PREVIEW_TEXT_LIMIT = 512 << 10;
 const LF = 10;
 
 /** An artifact whose file can be read now. */
@@ -89,7 +89,7 @@ export function previewPage(
   return whileItStands(async () => {
     const from = Math.max(Math.floor(Number(question.offset)) || 0, 0);
     const limit = countWithin(question.limit, PREVIEW_PAGE_LINES, PREVIEW_MAX_PAGE_LINES);
-    const { text, totalLines } = cutLines(await fs.promises.readFile(realPath), from, limit);
+    const { text, totalLines } = cutLines(asUtf8(await fs.promises.readFile(realPath)), from, limit);
     const offset = Math.min(from, totalLines);
     const eof = offset + limit >= totalLines;
     const { name, kind, size } = file;
@@ -111,18 +111,25 @@ function cutLines(bytes: Buffer, offset: number, limit: number): { text: string;
   return { text: bytes.toString('utf8', start, end), totalLines };
 }
 
-/** The start of a text file that is too long to be shown whole, with a note. */
-export function shortenedText({ realPath }: FoundArtifact): Promise<Buffer> {
+/** A text file as pages read it; of a long one the start, with a note. */
+export function previewText({ file, realPath }: FoundArtifact): Promise<{ text: Buffer; isCut: boolean }> {
   return whileItStands(async () => {
-    const handle = await fs.promises.open(realPath);
+    if (file.size <= PREVIEW_TEXT_LIMIT) return { text: asUtf8(await fs.promises.readFile(realPath)), isCut: false };
+    const start = await fs.promises.open(realPath);
     try {
-      const start = await handle.read(Buffer.alloc(PREVIEW_TEXT_LIMIT), 0, PREVIEW_TEXT_LIMIT, 0);
+      const { buffer, bytesRead } = await start.read(Buffer.alloc(PREVIEW_TEXT_LIMIT), 0, PREVIEW_TEXT_LIMIT, 0);
       const note = '\n\n…（文件较大，预览只显示前 512 KB，完整内容请下载）\n';
-      return Buffer.concat([start.buffer.subarray(0, start.bytesRead), Buffer.from(note)]);
+      return { text: Buffer.concat([asUtf8(buffer.subarray(0, bytesRead)), Buffer.from(note)]), isCut: true };
     } finally {
-      await handle.close();
+      await start.close();
     }
   });
+}
+
+/** Programs on a Chinese Windows write texts in encodings of their own, and Excel puts a mark in front of its tables. */
+function asUtf8(bytes: Buffer): Buffer {
+  if (encodingOf(bytes) !== 'utf-8') return Buffer.from(decodeText(bytes));
+  return bytes.indexOf(BYTE_ORDER_MARK) === 0 ? bytes.subarray(3) : bytes;
 }
 
 /** A file can vanish between its check and its reading. */

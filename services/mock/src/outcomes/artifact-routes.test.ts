@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { sha256 } from '#common';
+import { encodeText, sha256 } from '#common';
 import type { ArtifactRecord } from '#contracts/chat';
 import { startGateway, type TestGateway } from '#tests/gateway';
 import { type ChatStore, openChatStore } from '../store/index.ts';
@@ -119,9 +119,12 @@ test('texts are previewed in pages or cut, pictures whole, archives not at all',
   const { gateway, keep, file } = await startStored(t);
   file('long.csv', Array.from({ length: 4500 }, (_, i) => `行 ${i}`).join('\n'));
   file('wide.txt', 'x'.repeat(700 << 10));
+  file('ledger.csv', encodeText('设备,状态\n水泵,开\n', 'gb18030')!);
+  file('marked.csv', '\ufeff"设备"\n');
   file('a.png', Buffer.from([1, 2, 3]));
   file('a.zip');
-  const [long, wide, picture, zip] = await keep('long.csv', 'wide.txt', 'a.png', 'a.zip');
+  const names = ['long.csv', 'wide.txt', 'a.png', 'a.zip', 'ledger.csv', 'marked.csv'];
+  const [long, wide, picture, zip, ledger, marked] = await keep(...names);
   const page = async (query: string) => (await gateway.get(`/artifacts/${long}/preview?${query}`)).body;
 
   const last = await page('offset=4000&limit=2000');
@@ -137,6 +140,15 @@ test('texts are previewed in pages or cut, pictures whole, archives not at all',
     const { text, ...found } = await page(query);
     assert.equal(text ? text.split('\n').length : 0, lines, query);
     assert.deepEqual([found.offset, found.nextOffset], [offset, next], query);
+  }
+
+  for (const [id, first, all] of [
+    [ledger, '设备,状态', '设备,状态\n水泵,开\n'],
+    [marked, '"设备"', '"设备"\n'],
+  ]) {
+    assert.equal((await gateway.get(`/artifacts/${id}/preview?limit=1`)).body.text, first);
+    const whole = await fetch(`${gateway.url}/artifacts/${id}/preview`);
+    assert.deepEqual([...(await whole.bytes())], [...Buffer.from(all!)]);
   }
 
   const cut = await fetch(`${gateway.url}/artifacts/${wide}/preview`);

@@ -9,9 +9,8 @@ import {
   fileMissing,
   findArtifact,
   metaOf,
-  PREVIEW_TEXT_LIMIT,
   previewPage,
-  shortenedText,
+  previewText,
 } from '../outcomes/artifact-access.ts';
 import { cleanUpArtifacts } from '../outcomes/artifact-cleanup.ts';
 
@@ -48,20 +47,19 @@ async function download(ctx: RouteContext): Promise<void> {
 async function preview(ctx: RouteContext): Promise<void> {
   const { res, params, query } = ctx;
   const found = await findArtifact(params.id!);
-  const { kind, size } = found.file;
+  const { kind } = found.file;
   if (!ARTIFACT_PREVIEW_KINDS.includes(kind)) {
     throw new Refusal('unsupported_type', '这个文件类型不允许预览（zip / Office 请下载后打开）');
   }
   const isText = kind !== 'image' && kind !== 'pdf';
   if (isText && ('offset' in query || 'limit' in query)) return sendJson(res, 200, await previewPage(found, query));
   const headers = fileHeaders(found, 'inline');
-  if (!isText || size <= PREVIEW_TEXT_LIMIT) return sendArtifact(ctx, found, headers);
-  const text = await shortenedText(found);
+  if (!isText) return sendArtifact(ctx, found, headers);
+  const { text, isCut } = await previewText(found);
   res.writeHead(200, {
     ...headers,
     'content-length': text.length,
-    'x-artifact-truncated': '1',
-    'access-control-expose-headers': 'x-artifact-truncated',
+    ...(isCut && { 'x-artifact-truncated': '1', 'access-control-expose-headers': 'x-artifact-truncated' }),
   });
   res.end(text);
 }
