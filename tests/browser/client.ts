@@ -1,3 +1,4 @@
+import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot } from '#common';
@@ -30,4 +31,16 @@ export async function startClient(t: TestContext, env: Record<string, string> = 
     server.close();
   });
   return { gateway, model, page: (name) => `http://127.0.0.1:${port}/${name}` };
+}
+
+/**
+ * The client of somebody who has switched every plugin off. A turn then starts one program in place of five, so this is
+ * the one for tests whose agent needs no tools but its own.
+ */
+export async function startPlainClient(t: TestContext, env: Record<string, string> = {}): Promise<TestClient> {
+  const client = await startClient(t, env);
+  const config = path.join(client.gateway.install, 'config');
+  fs.mkdirSync(config, { recursive: true });
+  fs.writeFileSync(path.join(config, 'plugins.json'), '{"enabled":[]}');
+  return client;
 }
