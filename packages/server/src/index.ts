@@ -13,7 +13,7 @@ export { type Content, contentType, fileContent, requestedRange, sendContent, se
 export { outliveFaults, runService } from './lifetime.ts';
 export { type Asker, askedHost, isForeignChange, whoAsks } from './local.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
-export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson } from './reply.ts';
+export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson, SANDBOXED } from './reply.ts';
 export { requestedUrl } from './requested-url.ts';
 export {
   type BodyKind,

@@ -4,7 +4,7 @@ import type { ServicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#profile';
 import { createService, type Exchange, type RouteSpec, type Service } from '#server';
 import { authorize, checkAuth, isLocalCaller, mayAsk } from './auth.ts';
-import { ACAO, envelope, GatewayRefusal, headerDefaults, sendPlain, successOf } from './http.ts';
+import { ACAO, envelope, GatewayRefusal, headerDefaults, sendJson, successOf } from './http.ts';
 import { handleDataPlane, isDataPlanePath } from './plane/hand-off.ts';
 import { STATUSES } from './statuses.ts';
 
@@ -44,7 +44,7 @@ async function answerFirst(service: Service, parts: GatewayParts, { req, res, ur
   if (req.method === 'OPTIONS') preflight(req, res);
   else if (url.pathname === '/health') {
     ok(res, { status: 'up', role: parts.role, routes: service.table.routes.length, ts: Date.now() });
-  } else if (url.pathname === '/') sendPlain(res, 200, aboutGateway(service));
+  } else if (url.pathname === '/') sendJson(res, 200, aboutGateway(service));
   else {
     if (!mayAsk(req)) {
       // Whatever needs no sign-in still tells names, folders and addresses of this machine.
@@ -52,10 +52,9 @@ async function answerFirst(service: Service, parts: GatewayParts, { req, res, ur
       if (!check.ok) throw unauthorized(check.reason);
     }
     if (url.pathname === '/services') ok(res, servicesPublicView());
-    else if (url.pathname === '/services/health' && req.method === 'GET') {
-      res.setHeader('cache-control', 'no-store');
+    else if (url.pathname === '/services/health' && req.method === 'GET')
       ok(res, await parts.servicesHealth().catch(unknownHealth));
-    } else return handOff(req, res, url);
+    else return handOff(req, res, url);
   }
   return true;
 }
@@ -64,7 +63,7 @@ function admit({ role }: GatewayParts, { req, res, url }: Exchange, route: Route
   const admitted = authorize(req);
   if (!admitted.ok && !route.public) throw unauthorized(admitted.reason);
   if (role === 'standby' && WRITE_PATHS.has(url.pathname)) {
-    sendPlain(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
+    sendJson(res, 200, { code: 0, message: '', errorCode: 1006, errorMessage: 'engine_not_primary' });
   }
 }
 
@@ -109,5 +108,5 @@ async function handOff(req: IncomingMessage, res: ServerResponse, url: URL): Pro
 }
 
 function ok(res: ServerResponse, data: unknown): void {
-  sendPlain(res, 200, successOf(data));
+  sendJson(res, 200, successOf(data));
 }

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import http from 'node:http';
 import path from 'node:path';
 import { test } from 'node:test';
+import { startDataService } from '#tests/doubles/data-service';
 import { startGateway } from '#tests/gateway';
 import { serve, tempDir, until } from '#tests/support';
 
@@ -66,6 +67,18 @@ test('only the user and listed tokens are admitted, and other pages of this mach
       }
     }
     assert.equal((await ask(`${gateway.url}/health`, { host, ...headers })).status, 200, who);
+  }
+});
+
+test('an app can look up nothing that the browser was told', async (t) => {
+  const data = await startDataService(t);
+  const config = { DATA_BASE: data.url, DATA_APIKEY: data.issue('client', ['pump']).key };
+  const [gateway, connected] = [await startGateway(t), await startGateway(t, config)];
+  const told = ['/', '/health', '/services', '/sessions', '/auth/status', '/cap/list', '/brand', '/no-such-place'];
+  for (const address of [...told.map((path) => gateway.url + path), `${connected.url}/data/v1/capabilities`]) {
+    const { headers } = await fetch(address);
+    const [cache, policy] = ['cache-control', 'content-security-policy'].map((name) => headers.get(name));
+    assert.deepEqual([cache, policy], ['no-store', 'sandbox'], address);
   }
 });
 

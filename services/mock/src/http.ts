@@ -7,17 +7,11 @@ export { finishRawRoute } from '#server';
 /** The pages come from another port of this machine, so a reply without this header is unreadable for them. */
 export const ACAO = '*';
 
-/** Of a reply that a page may keep for a moment, and of one that it asks for anew each time. */
-const KEPT = { 'access-control-allow-origin': ACAO };
-const NOT_KEPT = { 'cache-control': 'no-store', ...KEPT };
+/** Apps have the gateway's own origin, and could look up whatever the browser keeps of what it told the user's pages. */
+const HEADERS = { 'access-control-allow-origin': ACAO, 'cache-control': 'no-store' };
 
 export function sendJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
-  replyJson(res, status, body, { ...NOT_KEPT, ...headers });
-}
-
-/** The same for replies that a page may keep for a moment. */
-export function sendPlain(res: ServerResponse, status: number, body: unknown): void {
-  replyJson(res, status, body, KEPT);
+  replyJson(res, status, body, { ...HEADERS, ...headers });
 }
 
 export function successOf(data: unknown) {
@@ -31,14 +25,12 @@ export class GatewayRefusal extends Refusal {}
 export const envelope: Envelope = {
   success: successOf,
   refusal: ({ status, message }) => ({ code: status, message }),
-  headers: KEPT,
 };
 
 /** How keys, grants and approvals answer: the status is the code, and the reason stands beside the message. */
 export const statusForm: Envelope = {
   success: successOf,
   refusal: ({ status, reason, message, detail }) => ({ code: status, reason, message, ...(detail ? { detail } : {}) }),
-  headers: NOT_KEPT,
 };
 
 /**
@@ -48,7 +40,6 @@ export const statusForm: Envelope = {
 export const featureForm: Envelope = {
   success: successOf,
   refusal: ({ status, message, detail }) => ({ code: 4000 + status, message, ...asRecord(detail) }),
-  headers: NOT_KEPT,
 };
 
 /** The same with the reason beside a message that people read. */
@@ -66,18 +57,13 @@ export const reasonCodeForm: Envelope = {
 /** How files and changes answer: the same, and the data as they are. */
 export const bareForm: Envelope = { ...reasonCodeForm, success: (data) => data };
 
-/** The same form for replies that a page may keep for a moment. */
-export function kept(form: Envelope): Envelope {
-  return { ...form, headers: KEPT };
-}
-
 export function sseHeaders(headers: OutgoingHttpHeaders = {}): OutgoingHttpHeaders {
   return { ...EVENT_STREAM_HEADERS, 'access-control-allow-origin': ACAO, ...headers };
 }
 
 export function headerDefaults(res: ServerResponse | null | undefined): void {
   if (!res || res.headersSent) return;
-  res.setHeader('access-control-allow-origin', ACAO);
+  for (const [name, value] of Object.entries(HEADERS)) res.setHeader(name, value);
   res.setHeader('x-content-type-options', 'nosniff');
 }
 

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, parseJson, recordsIn, textOf } from '#common';
 import type { ServicesConfig } from '#contracts/services';
-import { readBody } from '#server';
+import { readBody, SANDBOXED } from '#server';
 import { sendJson, successOf } from '../http.ts';
 import { credentialFor } from './credential.ts';
 import { askDataService, type Errand, type Reply, refuse } from './data-service.ts';
@@ -43,7 +43,7 @@ export async function handleDataPlane(
   if (!raw) sendJson(res, status, body);
   else {
     const { headers, bytes } = raw;
-    res.writeHead(status, { ...headers, 'content-length': bytes.length, 'cache-control': 'no-store' }).end(bytes);
+    res.writeHead(status, { ...SANDBOXED, ...headers, 'content-length': bytes.length }).end(bytes);
   }
   return true;
 }

@@ -8,17 +8,16 @@ import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
 import { runTurn } from '../chat/turn/run.ts';
 import { createJob, eventText, findRunningDuplicate, pipeJobEvents } from '../chat-jobs.ts';
-import { featureForm, kept, sseHeaders } from '../http.ts';
+import { featureForm, sseHeaders } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
 /** A turn carries the text that was read in its images, and whole logs that were pasted. */
 const TURN_MAX_BYTES = 8 << 20;
 
-const form = kept(featureForm);
 /** The chat page shows the words of a refused turn and looks at the code. */
 const turnForm: Envelope = {
-  ...form,
+  ...featureForm,
   refusal: ({ status, reason, message }) => ({
     code: 4000 + status,
     message: reason,
@@ -26,7 +25,7 @@ const turnForm: Envelope = {
   }),
 };
 
-export const routes = routeGroup({ envelope: form }, [
+export const routes = routeGroup({ envelope: featureForm }, [
   route('POST', '/chat/stream', { raw: true, stream: true, limit: TURN_MAX_BYTES, envelope: turnForm }, streamTurn),
   route('POST', '/chat', { statuses: { missing_api_key: 503, no_answer: 504 } }, answerOnce),
   route('GET', '/chat/health', {}, chatHealth),

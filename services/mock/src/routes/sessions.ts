@@ -1,6 +1,6 @@
 import { Refusal, textOf } from '#common';
 import { type RouteContext, route, routeGroup } from '#server';
-import { featureForm, kept, reasonCodeForm, reasonForm } from '../http.ts';
+import { featureForm, reasonCodeForm, reasonForm } from '../http.ts';
 import { clearArtifacts, sessionArtifacts } from '../sessions/artifacts.ts';
 import { createFolder, deleteFolder, fileSession, renameFolder } from '../sessions/folders.ts';
 import { listSessions } from '../sessions/list.ts';
@@ -10,7 +10,7 @@ import { turnTeam } from '../sessions/team.ts';
 import { chooseWorkspace, listWorkspace, workspaceChoice } from '../sessions/workspace.ts';
 
 export const routes = [
-  ...routeGroup({ envelope: kept(featureForm) }, [
+  ...routeGroup({ envelope: featureForm }, [
     route('GET', '/sessions', {}, ({ query }) => listSessions(query)),
     route('GET', '/sessions/:id', {}, ({ params }) => replaySession(params.id!)),
     route('DELETE', '/sessions/:id', {}, ({ params }) => deleteSession(params.id!)),
@@ -21,7 +21,7 @@ export const routes = [
     route('GET', '/workspace/files', {}, ({ query }) => listWorkspace(query.path ?? '')),
     route('POST', '/chat/stop', {}, ({ body }) => stopTurns(textOf(body?.sessionId))),
   ]),
-  ...routeGroup({ envelope: kept(reasonCodeForm) }, [
+  ...routeGroup({ envelope: reasonCodeForm }, [
     route('GET', '/sessions/:id/artifacts', {}, (ctx) => sessionArtifacts(named(ctx, 'session_id_required'))),
     route('DELETE', '/sessions/:id/artifacts', {}, (ctx) => clearArtifacts(named(ctx, 'session_id_required'))),
     route('GET', '/sessions/:id/turns/:turnId/team', {}, (ctx) => {
@@ -29,7 +29,7 @@ export const routes = [
       return turnTeam(named(ctx, missing), named(ctx, missing, 'turnId').trim());
     }),
   ]),
-  ...routeGroup({ envelope: kept(reasonForm) }, [
+  ...routeGroup({ envelope: reasonForm }, [
     route('POST', '/sessions/:id/folder', {}, ({ params, body }) => fileSession(params.id!, textOf(body?.folderId))),
     route('POST', '/folders', {}, ({ body }) => createFolder(body?.name)),
     route('POST', '/folders/:id/rename', {}, ({ params, body }) => renameFolder(params.id!, body?.name)),
