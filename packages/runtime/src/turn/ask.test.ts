@@ -161,6 +161,39 @@ test('silence ends a run, though not while a person or a tool takes its time', a
   }
 });
 
+test('neither a sleep of the machine nor a clock put right is silence', async (t) => {
+  const { agent, write, addPlugin } = runtimeBench(t);
+  write('config/runtime.json', { stallSeconds: 30, retries: 1 });
+  addPlugin('apps', { provides: { tools: ['app_deploy'] }, runtime: { mcp: 'mcp/server', timeoutMs: 60_000 } });
+  const call = "say({ type: 'tool_call', tool: 'mcp__davudov-apps__app_deploy', callId: 'c' });";
+  const [hours, days] = [3_600_000, 86_400_000];
+  let clock = Date.now();
+  t.mock.method(Date, 'now', () => clock);
+  for (const [program, jumpMs, endsAfter] of [
+    ['', 8 * hours, 30],
+    ['', -2 * days, 30],
+    [call, 8 * hours, 90],
+    [call, -2 * days, 90],
+  ] as const) {
+    agent(`say({ type: 'text', text: 'half' }); ${program} ${HANG}`);
+    t.mock.timers.enable({ apis: ['setInterval'] });
+    const { events, ended } = start();
+    await until('the run has said what it will', () => events.length === (program ? 2 : 1));
+    const look = async (passedMs: number) => {
+      clock += passedMs;
+      t.mock.timers.tick(5000);
+      await new Promise(setImmediate);
+    };
+    await look(5000);
+    await look(jumpMs);
+    let seconds = 0;
+    for (; !events.some((event) => event.kind === 'error') && seconds < 200; seconds += 5) await look(5000);
+    t.mock.timers.reset();
+    assert.equal(seconds, endsAfter, `${jumpMs / hours} h later ${program}`);
+    await ended;
+  }
+});
+
 test('turns of one session run one after another, also when the session is new', async (t) => {
   const { agent, root } = runtimeBench(t);
   const log = path.join(root, 'log');

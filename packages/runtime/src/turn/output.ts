@@ -11,6 +11,8 @@ export interface RunOutput {
   answer(): string;
   /** Until when an open tool call may take, given the limits of the tools; 0 when none is open. */
   busyUntil(limits: Map<string, number>): number;
+  /** Gives open tool calls their whole time again. */
+  countAnew(): void;
 }
 
 interface ToolCall {
@@ -79,6 +81,9 @@ export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): Ru
         0,
         ...[...calls.values()].filter(({ open }) => open).map(({ name, at }) => at + (limits.get(name) ?? 0)),
       ),
+    countAnew() {
+      for (const call of calls.values()) call.at = Date.now();
+    },
   };
 }
 

@@ -96,11 +96,17 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, run: Run): Pro
   const heard = listen(child, output);
   void endOf(child).then((code) => end({ kind: 'closed', code, errorText: heard.errorText }));
 
+  let lookedAt = Date.now();
   const watchdog = setInterval(() => {
+    const now = Date.now();
+    // the machine slept, or its clock was put right: neither was silence of the run
+    const jumped = Math.abs(now - lookedAt - WATCHDOG_MS) > WATCHDOG_MS;
+    lookedAt = now;
+    if (jumped) output.countAnew();
     // a person or a tool may take its time; silence counts from when it is over
-    if (run.options.isWaiting?.()) heard.at = Date.now();
+    if (jumped || run.options.isWaiting?.()) heard.at = now;
     const quietSince = Math.max(heard.at, output.busyUntil(launch.toolLimits));
-    if (Date.now() - quietSince < run.stallSeconds * 1000) return;
+    if (now - quietSince < run.stallSeconds * 1000) return;
     end({ kind: 'stalled' });
     stopRun(child);
   }, WATCHDOG_MS);
