@@ -94,6 +94,17 @@ test('a task that is far behind is brought up to date over some ticks, and then 
   assert.equal(findSchedule('s1')?.nextAt, NINE + MINUTE);
 });
 
+test('after the clock was put back, tasks run by the new time, and none twice for a small correction', (t) => {
+  const hourly = { id: 's2', kind: 'every', everyMinutes: 60, anchorAt: NINE + 2 * DAY } as const;
+  begin(t, task({ nextAt: NINE + 2 * DAY }), task({ ...hourly, nextAt: NINE + 2 * DAY + 60 * MINUTE }));
+  tickOnce({ now: NINE - MINUTE });
+  assert.deepEqual([findSchedule('s1')?.nextAt, findSchedule('s2')?.nextAt], [NINE, NINE]);
+  tickOnce({ now: NINE });
+  assert.deepEqual(tickOnce({ now: NINE - MINUTE }).missed, []);
+  assert.equal(tickOnce({ now: NINE }).missed.length, 0);
+  assert.deepEqual([findSchedule('s1')?.nextAt, findSchedule('s2')?.nextAt], [NINE + DAY, NINE + 60 * MINUTE]);
+});
+
 test('a task in an unknown time zone has no next run, says why, and stops no other', (t) => {
   const places = [{ timezone: 'Asia/Shangai' }, { id: 's2' }];
   begin(t, ...places.map((place) => task({ ...place, nextAt: NINE })));

@@ -19,6 +19,8 @@ import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedul
 /** How long a chat page counts as open after its last sign of life. */
 const PRESENCE_FRESH_MS = 45_000;
 const RESULT_MAX = 400;
+/** A clock that was put back by more than this makes tasks run by the new time; by less, none runs twice for it. */
+const CLOCK_SLACK_MS = 5 * 60_000;
 /** So many past times of a task are gone through at once; the next tick goes on. */
 const RUNS_A_TICK = 20;
 
@@ -74,7 +76,7 @@ export function tickOnce({ now = Date.now(), present = presenceFresh(now) } = {}
 
 /** Of several runs that have come due, only the latest waits: each of them is a turn that somebody pays for. */
 function advance(item: ScheduleItem, now: number, present: boolean, runs: Run[]): ScheduleItem {
-  if (!item.nextAt) {
+  if (!item.nextAt || isFromOtherClock(item, now)) {
     const nextAt = computeNextAt(item, now);
     return nextAt ? { ...item, nextAt } : item;
   }
@@ -86,6 +88,12 @@ function advance(item: ScheduleItem, now: number, present: boolean, runs: Run[])
     runs.push({ id: item.id, name: item.name, at });
   }
   return next;
+}
+
+/** Whether the next run was reckoned while the clock was ahead. */
+function isFromOtherClock(item: ScheduleItem, now: number): boolean {
+  const next = computeNextAt(item, now + CLOCK_SLACK_MS);
+  return next > 0 && item.nextAt > next;
 }
 
 /** Whether runs of the task have come due that no tick has looked at. */

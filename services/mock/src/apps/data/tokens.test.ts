@@ -131,6 +131,8 @@ test('one exchange serves everybody until shortly before the token ends', async 
   assert.deepEqual(await tokenNow(true), ['token-3', false]);
   invalidateAppTokens('pump');
   assert.deepEqual(await tokenNow(), ['token-4', false]);
+  t.mock.timers.setTime(start - 86_400_000);
+  assert.deepEqual(await tokenNow(), ['token-5', false], 'the clock was put back');
 
   // Another project's data service must not get to see this one's token.
   const other = await startUpstream(t, { [TOKEN]: { body: { token: 'other' } } });

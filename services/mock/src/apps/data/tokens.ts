@@ -86,7 +86,9 @@ export function invalidateAppTokens(name: string): void {
 
 function usable(place: string): AppDataToken | undefined {
   const token = tokens.get(place);
-  if (token && token.expiresAt - Date.now() > MARGIN_MS) return token;
+  const leftMs = token ? token.expiresAt - Date.now() : 0;
+  // with more time left than it was given, the clock was put back since, and nobody knows when it ends
+  if (token && leftMs > MARGIN_MS && leftMs <= token.expiresIn * 1000) return token;
   tokens.delete(place);
   return undefined;
 }
