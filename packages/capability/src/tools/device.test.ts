@@ -124,6 +124,8 @@ test('refusals say what is missing', async (t) => {
   for (const [reply, status, expected] of cases) {
     assert.deepEqual(await told(t, 'device.list', reply, status), [expected, true]);
   }
+  const lost = '接口返回非 JSON（HTTP 504）：<h1>；写入可能已生效，请先核对设备状态';
+  assert.deepEqual(await told(t, 'device.set_property', '<h1>', 504), [lost, true], 'a proxy on the way gave up');
 });
 
 test('a held write is no failure; its text is what the approval card needs', async (t) => {

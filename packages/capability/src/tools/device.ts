@@ -5,13 +5,14 @@ import { summarize } from './device-summary.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
 import type { ToolSettings } from './settings.ts';
 
+const WRITE = 'device.set_property';
 /** The capability behind each device tool. */
 export const CAP_OF: ReadonlyMap<unknown, string> = new Map([
   ['device_list', 'device.list'],
   ['device_get_properties', 'device.get_properties'],
   ['device_get_attributes', 'device.get_attributes'],
   ['device_get_operation_status', 'device.get_operation_status'],
-  ['device_set_property', 'device.set_property'],
+  ['device_set_property', WRITE],
 ]);
 
 const CALL_LIMIT_MS = 25_000;
@@ -25,7 +26,11 @@ export async function callDeviceTool(
   args: ToolArguments,
 ): Promise<ToolResult> {
   const { status, json, text } = await invoke(settings, capabilityId, args);
-  if (!isRecord(json)) return fail(`接口返回非 JSON（HTTP ${status}）：${cutUnits(text, 200)}`);
+  if (!isRecord(json)) {
+    // a proxy on the way may have lost the reply to what was carried out
+    const doubt = status >= 500 && capabilityId === WRITE ? `；${WRITE_IN_DOUBT}` : '';
+    return fail(`接口返回非 JSON（HTTP ${status}）：${cutUnits(text, 200)}${doubt}`);
+  }
   if (json.code !== 0) return fail(refusal(status, json));
   const data = asRecord(json.data);
   if (data.requiresApproval === true) {
@@ -46,7 +51,7 @@ async function invoke(settings: ToolSettings, capabilityId: string, args: ToolAr
   });
   if (!reply.error) return reply;
   const words = reply.detail || reply.error;
-  const inDoubt = capabilityId === 'device.set_property' && reply.error !== 'ECONNREFUSED';
+  const inDoubt = capabilityId === WRITE && reply.error !== 'ECONNREFUSED';
   throw new Error(inDoubt ? `${words}；${WRITE_IN_DOUBT}` : words);
 }
 
