@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { freePort, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startClient, startPlainClient } from './client.ts';
 
 const asking = { tool: 'ask_user', input: { question: '接着数？' } };
 
@@ -70,7 +70,7 @@ test('a turn outlives its connection, and its bubble goes on where it was', asyn
 });
 
 test('a turn that went down with the gateway can be asked again', async (t) => {
-  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
+  const client = await startPlainClient(t, { MOCK_PORT: String(await freePort()) });
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '第一问', '第一答');
   await answers(page).getByText('第一答').waitFor();
@@ -86,7 +86,7 @@ test('a turn that went down with the gateway can be asked again', async (t) => {
 });
 
 test('a turn that ended while the page was cut off, and whose gateway began anew, is not taken for lost', async (t) => {
-  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
+  const client = await startPlainClient(t, { MOCK_PORT: String(await freePort()) });
   const way = await startWay(t, client.gateway.url);
   const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
   await say(page, '开泵', ['正在开', { held: 'cut off' }, '，开好了']);
@@ -109,7 +109,7 @@ test('a turn that ended while the page was cut off, and whose gateway began anew
 });
 
 test('a turn that was stopped elsewhere shows as stopped, whatever its agent still said', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const way = await startWay(t, client.gateway.url);
   const page = await openPage(t, client.page(`chat.html?new=1&api=${way.url}`));
   await say(page, '不停', { hang: true });
@@ -127,7 +127,7 @@ test('a turn that was stopped elsewhere shows as stopped, whatever its agent sti
 });
 
 test('a stop that comes too late leaves the turn with its own end', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   // The answer to the stop overtakes the end of the turn.
   await page.route('**/cancel', async (route) => {

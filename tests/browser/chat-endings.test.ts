@@ -5,10 +5,10 @@ import { test } from 'node:test';
 import { tempDir } from '../support.ts';
 import { openPage } from './browser.ts';
 import { say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startPlainClient } from './client.ts';
 
 test('an open preview stays with its file when the turn ends and numbers its files anew', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const write = (name: string) => ({ tool: 'write', input: { file_path: name, content: `# ${name}` } });
   const present = { tool: 'present', input: { files: ['two.md'] } };
@@ -28,7 +28,7 @@ test('an open preview stays with its file when the turn ends and numbers its fil
 test('a failure that no words are known for keeps its reason until the page is left', async (t) => {
   const agent = path.join(tempDir(t), 'agent.mjs');
   fs.writeFileSync(agent, 'process.stderr.write("the disk is full\\n"); process.exit(1);');
-  const client = await startClient(t, { DAVUDOV_DSH_BIN: agent });
+  const client = await startPlainClient(t, { DAVUDOV_DSH_BIN: agent });
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '你好');
   await status(page).getByText('执行失败').waitFor();

@@ -7,7 +7,7 @@ import { codeRoot } from '#common';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, questions, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startPlainClient } from './client.ts';
 
 test('a reload takes up a turn that has no session yet, and nothing is asked twice', async (t) => {
   const folder = tempDir(t);
@@ -20,7 +20,7 @@ test('a reload takes up a turn that has no session yet, and nothing is asked twi
      while (!fs.existsSync(${JSON.stringify(ready)})) await wait(20);
      await import(${JSON.stringify(pathToFileURL(path.join(codeRoot, 'apps/agent/main.mjs')).href)});`,
   );
-  const client = await startClient(t, { DAVUDOV_DSH_BIN: slowAgent });
+  const client = await startPlainClient(t, { DAVUDOV_DSH_BIN: slowAgent });
   const page = await openPage(t, client.page('shell.html'));
   const chat = page.frameLocator('#frame');
   await page.locator('#newChat').click();
@@ -43,7 +43,7 @@ test('a reload takes up a turn that has no session yet, and nothing is asked twi
 });
 
 test('what was being written comes back with its session; new work begins empty', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('shell.html'));
   const chat = page.frameLocator('#frame');
   const input = chat.locator('#input');
@@ -69,7 +69,7 @@ test('what was being written comes back with its session; new work begins empty'
 });
 
 test('a long answer leaves its state in sight and its reader alone', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const list = page.locator('#msgs');
   const long = { text: '水位正常，没有告警。\n\n', times: 80 };

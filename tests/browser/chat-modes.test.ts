@@ -3,12 +3,12 @@ import { test } from 'node:test';
 import type { TurnRequest } from '#contracts/chat';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startClient, startPlainClient } from './client.ts';
 
 const REPORT = '三号泵运行平稳，水位、压力和温度都在正常范围内。'.repeat(20);
 
 test('a long answer stays whole in the mode that allows it, and the mode stays with its session', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const label = page.locator('#modeLabel');
   const keptMode = (key: string) => page.evaluate(`localStorage.getItem('davudov.mode.${key}')`);

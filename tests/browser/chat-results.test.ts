@@ -4,10 +4,10 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startPlainClient } from './client.ts';
 
 test('an answer is rated once, whatever the clicks and the gateway do', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const rated = async () => (await client.gateway.get('/feedback')).body.data?.items ?? [];
   const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor();
@@ -45,7 +45,7 @@ test('an answer is rated once, whatever the clicks and the gateway do', async (t
 });
 
 test('a copy that the browser refuses is not passed over', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '看代码', '```js\nstart(1);\n```');
   await status(page).getByText('已完成').waitFor();
@@ -59,7 +59,7 @@ test('a copy that the browser refuses is not passed over', async (t) => {
 });
 
 test('what a turn changed is compared line by line, with the way back to where one was', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const { workspace } = client.gateway;
   const before = Array.from({ length: 60 }, (_, line) => `第 ${line + 1} 行`);
   fs.mkdirSync(workspace, { recursive: true });
@@ -95,7 +95,7 @@ test('what a turn changed is compared line by line, with the way back to where o
 });
 
 test('a picture that was sent is seen whole, copied and saved', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const buffer = Buffer.from(await page.evaluate<string>(DRAW_JPEG), 'base64');

@@ -7,7 +7,7 @@ import { type ModelStep, modelScript } from '../doubles/model.ts';
 import { until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, type Chat, questions, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startClient, startPlainClient } from './client.ts';
 
 const verdict = (done: boolean) => `又做了一些。\n目标状态：{"done":${done},"reason":"见上"}`;
 const button = (chat: Chat, name: string) => chat.getByRole('button', { name, exact: true });
@@ -57,7 +57,7 @@ async function beginGoal(page: Page, objective: string): Promise<void> {
 }
 
 test('a goal takes three rounds and ends by itself, whatever the user says meanwhile', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const first: ModelStep[] = [{ held: 'first round' }, verdict(false)];
   await say(page, '你好', '你好', first, verdict(false), verdict(true));
@@ -81,7 +81,7 @@ test('a goal takes three rounds and ends by itself, whatever the user says meanw
 });
 
 test('a goal stands still after a stop until it is told to go on, and ends at its last round', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '你好', '你好', ['开始', { hang: true }], verdict(false), verdict(false));
   await beginGoal(page, '写报告');
@@ -106,7 +106,7 @@ test('a goal stands still after a stop until it is told to go on, and ends at it
 });
 
 test('a team works, and each member can be read, live and in the history', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const send = (description: string, ...steps: (ModelStep | ModelStep[])[]) => ({
     tool: 'subagent',
@@ -146,7 +146,7 @@ test('a team works, and each member can be read, live and in the history', async
 });
 
 test('what a turn did is shown and saved, now and later', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const saved = async (label: string) => {
     const [file] = await Promise.all([page.waitForEvent('download'), button(page, label).click()]);
@@ -183,7 +183,7 @@ const NOTICES = `window.Notification = class {
 };`;
 
 test('who has looked away is told once of a long turn, and led back to its session', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('help.html'));
   await page.addInitScript(NOTICES);
   await page.clock.install();

@@ -6,10 +6,10 @@ import { gzipSync } from 'node:zlib';
 import { until } from '../support.ts';
 import { openPage, stopClock } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { startPlainClient } from './client.ts';
 
 test('a new chat streams its answer, writes a file and is still there tomorrow', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1&embed=1'));
   assert.equal(await page.locator('.chat-head').isVisible(), false);
   const written = { tool: 'write', input: { file_path: '水泵.md', content: '# 水泵\n两台' } };
@@ -34,7 +34,7 @@ test('a new chat streams its answer, writes a file and is still there tomorrow',
 });
 
 test('messages wait their turn; one can be put first, and one can interrupt', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '第一条', ['开始', { hang: true }]);
   await answers(page).getByText('开始').waitFor();
@@ -56,7 +56,7 @@ test('messages wait their turn; one can be put first, and one can interrupt', as
 });
 
 test('a stop holds the queue until the user says so, and a new page goes on with it', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '第一条', ['开始', { hang: true }]);
   await answers(page).getByText('开始').waitFor();
@@ -74,7 +74,7 @@ test('a stop holds the queue until the user says so, and a new page goes on with
 });
 
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '写长文', ['第一段', { hang: true }], ['第二段', { hang: true }]);
   await answers(page).getByText('第一段').waitFor();
@@ -96,7 +96,7 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
 });
 
 test('a question from the address is asked once', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page(`chat.html?new=1&q=${encodeURIComponent('你好')}`));
   await answers(page).getByText('你好').waitFor();
   assert.doesNotMatch(page.url(), /[?&]q=/);
@@ -113,7 +113,7 @@ test('a question from the address is asked once', async (t) => {
 });
 
 test('an older failure is tried again at the end, and leaves other answers alone', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '会失败', [{ error: 401, message: 'invalid api key' }]);
   await status(page).getByText('执行失败').waitFor();
@@ -134,7 +134,7 @@ test('an older failure is tried again at the end, and leaves other answers alone
 });
 
 test('a long answer arrives whole, and the page can be used meanwhile', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const scripts: Promise<Buffer>[] = [];
   page.on('response', (reply) => reply.url().includes('/js/') && scripts.push(reply.body()));
@@ -153,7 +153,7 @@ test('a long answer arrives whole, and the page can be used meanwhile', async (t
 });
 
 test('the results dock is as wide as its user made it, with the mouse or the keyboard', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const splitter = page.locator('#splitter');
   const width = () => page.locator('#side').evaluate((dock) => dock.getBoundingClientRect().width);
@@ -172,7 +172,7 @@ test('the results dock is as wide as its user made it, with the mouse or the key
 });
 
 test('a dock that lies over the chat gives way to it', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'), { viewport: { width: 900, height: 700 } });
   const dock = page.locator('#side');
   await page.click('#panelBtn');
@@ -186,7 +186,7 @@ test('a dock that lies over the chat gives way to it', async (t) => {
 });
 
 test('a long session opens at its end, in order, with the time of each message', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const at = Date.parse('2026-03-01T09:05:00+08:00');
   const messages = Array.from({ length: 500 }, (_, n) => ({
     role: n % 2 ? 'assistant' : 'user',

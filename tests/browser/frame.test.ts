@@ -7,7 +7,7 @@ import { closeChatStore, openChatStore } from '../../services/mock/src/store/ind
 import { modelScript } from '../doubles/model.ts';
 import { freePort, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { startClient, type TestClient } from './client.ts';
+import { startPlainClient, type TestClient } from './client.ts';
 
 const row = (page: Page, title: string) => page.locator('.session', { hasText: title });
 const rows = (page: Page) => page.locator('.session .title').allInnerTexts();
@@ -39,7 +39,7 @@ async function openFrame(t: TestContext, client: TestClient, address = 'shell.ht
 }
 
 test('a chat in the frame shows up in the list, runs on elsewhere and says that it has news', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   await talk(client, '昨天的报警');
   const page = await openFrame(t, client);
   await framed(page, 'chat.html?embed=1');
@@ -67,7 +67,7 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
 });
 
 test('sessions are renamed, filed, searched and deleted where they stand', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   for (const message of ['水泵', '风机', 'Camera']) await talk(client, message);
   const page = await openFrame(t, client);
   assert.deepEqual(await rows(page), ['Camera', '风机', '水泵']);
@@ -131,7 +131,7 @@ test('sessions are renamed, filed, searched and deleted where they stand', async
 });
 
 test('a gateway that is away leaves a frame that can be used and says what is wrong', async (t) => {
-  const client = await startClient(t, { MOCK_PORT: String(await freePort()) });
+  const client = await startPlainClient(t, { MOCK_PORT: String(await freePort()) });
   await talk(client, '水泵');
   const page = await openFrame(t, client);
   await row(page, '水泵').focus();
@@ -162,7 +162,7 @@ test('a gateway that is away leaves a frame that can be used and says what is wr
 });
 
 test('everything is reached from the keyboard, however long the list is', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   for (const message of ['水泵', '风机', 'Camera']) await talk(client, message);
   const page = await openFrame(t, client);
   const focused = () => page.evaluate<string>(`document.activeElement.id || document.activeElement.dataset.session`);
@@ -190,7 +190,7 @@ test('everything is reached from the keyboard, however long the list is', async 
 });
 
 test('a key that is pressed while a page loads is not lost', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openFrame(t, client, 'shell.html?view=display');
   const shown = page.frameLocator('#frame');
   await page.route('**/js/settings.js', () => {}); // never answered: the page goes on loading
@@ -201,7 +201,7 @@ test('a key that is pressed while a page loads is not lost', async (t) => {
 });
 
 test('every view has its address, its place in the navigation and a word when it is not there yet', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const current = (page: Page) => page.locator('#navigation [aria-current=page]').allInnerTexts();
   const starts: [address: string, page: string, highlighted: string[]][] = [
     ['shell.html?view=audit', 'audit.html', []],
@@ -241,7 +241,7 @@ test('every view has its address, its place in the navigation and a word when it
 });
 
 test('menus and the palette give the focus back to what the user was writing', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openFrame(t, client);
   const input = page.frameLocator('#frame').locator('#input');
   await input.fill('水泵');
@@ -261,7 +261,7 @@ test('menus and the palette give the focus back to what the user was writing', a
 });
 
 test('a view that is loaded stays as it is until the configuration changed', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openFrame(t, client);
   let loads = 0;
   await page.route('**/mydata.html*', (route) => {
@@ -282,7 +282,7 @@ test('a view that is loaded stays as it is until the configuration changed', asy
 });
 
 test('language, text size and theme hold in every document at once and come back the same', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openFrame(t, client);
   const chrome = () =>
     page.evaluate<string>(`[...document.querySelectorAll('.title-bar, .side')].map((e) => e.innerText).join()`);
@@ -313,7 +313,7 @@ test('language, text size and theme hold in every document at once and come back
 });
 
 test('the side column keeps the width that the user gave it', async (t) => {
-  const client = await startClient(t);
+  const client = await startPlainClient(t);
   const page = await openFrame(t, client);
   const width = () => page.locator('.side').evaluate((side) => side.getBoundingClientRect().width);
   const drag = async (to: number, end: () => Promise<void>) => {
