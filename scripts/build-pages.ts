@@ -13,11 +13,13 @@ interface PageFolder {
 /** A page that is open may still ask for scripts of the build that it came from. */
 const KEPT_MS = 60 * 60_000;
 
+/** The oldest browsers that the README promises; what they lack beside syntax is brought along. */
 const BUNDLE: BuildOptions = {
   bundle: true,
   format: 'esm',
   minify: true,
-  target: 'es2024',
+  target: ['chrome114', 'firefox128'],
+  inject: [path.join(codeRoot, 'packages/page-kit/src/older-browsers.ts')],
   logLevel: 'warning',
 };
 

@@ -86,16 +86,22 @@ async function startBrowser(): Promise<Browser> {
   });
 }
 
-/** The browser and the libraries and font that it needs come packed with the npm package; once unpacked they stay. */
+const NEWEST = '@sparticuz/chromium';
+
+/**
+ * The browser and the libraries and font that it needs come packed with the npm package; once unpacked they stay.
+ * `TEST_BROWSER` names the package of an older browser, `chromium-114`.
+ */
 export async function unpackedBrowser(): Promise<string> {
-  const files = path.join(path.dirname(createRequire(import.meta.url).resolve('@sparticuz/chromium')), '../bin');
-  const { version } = JSON.parse(fs.readFileSync(path.join(files, '../package.json'), 'utf8'));
+  const chosen = packageFolder(process.env.TEST_BROWSER || NEWEST);
+  const files = ['al2023.tar.br', 'fonts.tar.br'].map((name) => path.join(packageFolder(NEWEST), 'bin', name));
+  const { version } = JSON.parse(fs.readFileSync(path.join(chosen, 'package.json'), 'utf8'));
   const home = path.join(os.tmpdir(), `tarnello-chromium-${version}-${os.userInfo().uid}`);
   if (fs.existsSync(home)) return home;
   const staging = fs.mkdtempSync(`${home}-`);
   const { TMPDIR } = process.env;
   process.env.TMPDIR = staging; // where the package unpacks to
-  const parts = ['chromium.br', 'al2023.tar.br', 'fonts.tar.br'].map((name) => inflate(path.join(files, name)));
+  const parts = [path.join(chosen, 'bin/chromium.br'), ...files].map((file) => inflate(file));
   if (TMPDIR === undefined) delete process.env.TMPDIR;
   else process.env.TMPDIR = TMPDIR;
   await Promise.all(parts);
@@ -107,6 +113,8 @@ export async function unpackedBrowser(): Promise<string> {
   }
   return home;
 }
+
+const packageFolder = (name: string) => path.join(path.dirname(createRequire(import.meta.url).resolve(name)), '..');
 
 /** The machine's own fonts, and one for a machine that has none. */
 function fontConfig(folder: string): string {

@@ -9,7 +9,7 @@ export function toast(text: string, tone: Tone = 'plain', ms = TOAST_MS): void {
   note.className = `toast ${tone}`;
   note.textContent = text;
   tray.append(note);
-  tray.hidePopover();
+  if (tray.matches(':popover-open')) tray.hidePopover(); // else Chromium 114 takes it for a fault
   tray.showPopover(); // shown last, so that it stands above a dialog that opened meanwhile
   setTimeout(() => {
     note.remove();

@@ -72,7 +72,8 @@ async function load(address: string): Promise<Blob> {
 
 async function copyImage(image: Blob): Promise<void> {
   const type = image.type || 'image/png';
-  const item = ClipboardItem.supports(type) ? new Blob([image], { type }) : await asPng(image);
+  const isTaken = ClipboardItem.supports?.(type) ?? type === 'image/png'; // browsers learned to tell in 2024
+  const item = isTaken ? new Blob([image], { type }) : await asPng(image);
   await navigator.clipboard.write([new ClipboardItem({ [item.type]: item })]);
 }
 
