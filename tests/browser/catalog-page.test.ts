@@ -58,6 +58,10 @@ test('a device is found among thousands with its live values, and so is what is 
   for (const key of ['ArrowDown', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
   await drawer.getByRole('heading', { name: 'STB站 × FAS' }).waitFor();
   await drawer.getByText('未接入（置灰）').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('rowheader', { name: 'STA', exact: false }).first().click();
+  await drawer.getByText('3,000 台').first().waitFor(); // a real station: its figures are the sum of its systems
+  await drawer.getByText('1 / 2', { exact: true }).waitFor();
   await page.getByRole('rowheader', { name: 'STB' }).click();
   await drawer.getByText('系统分布').waitFor();
 });

@@ -10,9 +10,16 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const panel = (page: Page, name: string) => page.getByRole('tabpanel', { name, exact: true });
 
 test('a user asks for data, follows the request and sees what was granted', async (t) => {
-  const { gateway, signIn, approveLast, page: address } = await startDataStation(t);
+  const { gateway, data, signIn, approveLast, page: address } = await startDataStation(t);
+  const others = { system: 'BAS', category: '水位', purpose: '别人的申请，与本页的用户无关', days: 30 };
+  // the key is the one that all clients share
+  const key = { 'x-data-api-key': process.env.DATA_API_KEY!, 'x-user-email': 'wang@station.example' };
+  assert.equal((await data.send('POST', '/data/v1/requests', others, key)).status, 201);
   const page = await openPage(t, address('mydata.html'));
   await page.getByText('登录后才能看到你的数据授权').waitFor();
+  await tab(page, '我的申请');
+  await panel(page, '我的申请').getByText('登录后可以查看你本人的数据申请与授权。').waitFor();
+  assert.equal(await panel(page, '我的申请').getByRole('article').count(), 0);
   await signIn('li@station.example');
   await button(page, '刷新').click();
   await page.getByText('还没有可用的数据授权').waitFor();

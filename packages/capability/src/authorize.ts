@@ -1,5 +1,6 @@
 import { textOf } from '#common';
 import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
+import { deviceTypeOf } from '#contracts/catalog';
 import type { DataGrant, ScopeCheck } from '#contracts/dataauth';
 import type { Decision } from '#contracts/decisions';
 import { checkScope, dependsOnEngineNames } from '#dataauth';
@@ -82,8 +83,8 @@ async function checkData(
   if (check.ok || !grant || !dependsOnEngineNames(grant, call)) return check;
   const device = (await engine.catalog()).find(({ deviceCode }) => deviceCode === call.deviceCode);
   if (!device) return check;
-  const { systemCode: system, subSystemCode, subSystemName } = device;
-  return checkScope(grant, { ...call, engineNames: { system, deviceType: subSystemCode || subSystemName } });
+  const engineNames = { system: device.systemCode, deviceType: deviceTypeOf(device) };
+  return checkScope(grant, { ...call, engineNames });
 }
 
 type Judgement = Pick<Decision, 'reason' | 'matchedGrantId'> & { message?: string };

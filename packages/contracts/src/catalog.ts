@@ -110,6 +110,11 @@ export interface RealDevice extends Omit<EngineDevice, 'deviceModel'> {
   deviceModel: unknown;
 }
 
+/** The type of a device, by which the catalogue and grants know it. An engine may leave its code out; its name serves then. */
+export function deviceTypeOf(device: Pick<EngineDevice, 'subSystemCode' | 'subSystemName'>): string {
+  return device.subSystemCode || device.subSystemName;
+}
+
 /** One value of a device. What the engine leaves out is absent. */
 export interface DeviceProperty {
   code: string;

@@ -38,6 +38,7 @@ export {
   type Reply,
   type RequestOptions,
   readEvents,
+  replyOf,
   request,
   type StreamEnd,
 } from './request.ts';

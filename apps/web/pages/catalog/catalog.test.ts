@@ -34,15 +34,17 @@ test('what has no code leaves out no device', () => {
     { systemCode: 'BAS', subSystemCode: 'GPS' },
     { systemCode: 'BAS', subSystemCode: 'HVAC' },
     { systemCode: 'FAS', subSystemCode: 'GPS' },
+    { systemCode: 'FAS', subSystemCode: '', subSystemName: '感烟探测器' },
   ] as unknown as Parameters<typeof devicesOfType>[0];
   const found = [
     devicesOfType(devices, 'BAS', 'GPS'),
     devicesOfType(devices, 'BAS', ''),
     devicesOfType(devices, '', ''),
+    devicesOfType(devices, 'FAS', '感烟探测器'),
   ];
   assert.deepEqual(
     found.map(({ length }) => length),
-    [1, 2, 3],
+    [1, 2, 4, 1],
   );
 });
 

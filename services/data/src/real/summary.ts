@@ -1,5 +1,6 @@
 import type { DevicePlace } from '#capability';
 import type { CatalogCell, CatalogSummary, NetworkNode, TypeCounts } from '#contracts/catalog';
+import { deviceTypeOf } from '#contracts/catalog';
 import { engineBase } from '#protocol';
 import { type CatalogBaseline, loadBaseline } from './baseline.ts';
 import type { CountRun, PointCount } from './points.ts';
@@ -73,9 +74,6 @@ function networkOf(lines: number, stations: number): CatalogSummary['network'] {
   return { lines, stations, sections: 0, depots: 0, parkings: 0, substations: 0, occ: 0 };
 }
 
-/** An engine may leave a sub-system without a code; its name serves then. */
-const typeOf = ({ subSystemCode, subSystemName }: Row) => subSystemCode || subSystemName;
-
 function systemsOf(
   rows: Row[],
 ): Pick<CatalogSummary, 'systems' | 'bySystem' | 'bySystemDevice' | 'deviceTypes' | 'byDeviceType'> {
@@ -87,11 +85,11 @@ function systemsOf(
     ),
     bySystemDevice: Object.fromEntries(
       systems.map(([code, own]) => {
-        const types = [...Map.groupBy(own, typeOf)];
+        const types = [...Map.groupBy(own, deviceTypeOf)];
         return [code, Object.fromEntries(types.map(([type, those]) => [type, typeCounts(those)]))];
       }),
     ),
-    deviceTypes: [...Map.groupBy(rows, typeOf)].map(([code, own]) => ({ code, name: own.at(-1)!.subSystemName })),
+    deviceTypes: [...Map.groupBy(rows, deviceTypeOf)].map(([code, own]) => ({ code, name: own.at(-1)!.subSystemName })),
     byDeviceType: [...Map.groupBy(rows, (row) => `${row.systemCode}|${row.subSystemName}`).values()].map((own) => {
       const { devices, assets: points, nodes } = typeCounts(own);
       return { type: own[0]!.subSystemName, system: own[0]!.systemCode, devices, points, nodes };

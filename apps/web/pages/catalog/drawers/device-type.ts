@@ -1,5 +1,5 @@
 import { html } from 'lit';
-import type { RealDevice } from '#contracts/catalog';
+import { deviceTypeOf, type RealDevice } from '#contracts/catalog';
 import type { CatalogDeviceType, CatalogSystemRow } from '#contracts/catalog-views';
 import { dataTable, pageState } from '#kit';
 import { figure, percent, pointCount } from '../figures.ts';
@@ -31,9 +31,7 @@ export async function openDeviceTypeDrawer(system: SystemOfType, type: CatalogDe
 
 /** The catalogue's device types are the engine's sub-systems. What has no code leaves out nothing. */
 export function devicesOfType(all: readonly RealDevice[], system: string, type: string): RealDevice[] {
-  return all.filter(
-    ({ systemCode, subSystemCode }) => (!system || systemCode === system) && (!type || subSystemCode === type),
-  );
+  return all.filter((device) => (!system || device.systemCode === system) && (!type || deviceTypeOf(device) === type));
 }
 
 function noDevices() {

@@ -2,7 +2,7 @@ import { html } from 'lit';
 import type { CatalogNodeDetail } from '#contracts/catalog-views';
 import { facts, failureText, latest, toast } from '#kit';
 import { catalogNode } from '../../data/station/catalog.ts';
-import { figure, percent } from '../figures.ts';
+import { figure, percent, pointCount } from '../figures.ts';
 import { state } from '../state.ts';
 import { openDrawer } from './drawer.ts';
 import { stateText } from './labels.ts';
@@ -31,13 +31,13 @@ export async function selectNode(id: string): Promise<void> {
 
 export function openNodeDrawer(node: CatalogNodeDetail): void {
   const { name, type, code, path, stats, attrs = {}, cells } = node;
-  const { devices, assets, cellsConnected = 0, cells: all, systems = 0, coverage } = stats ?? {};
+  const { devices, assets, cellsConnected = 0, cells: all, systems = 0, coverage } = stats ?? sumOf(cells);
   const { transfer, openedAt, note } = attrs;
   const values: [string, unknown][] = [
     ['类型', TYPES[type] ?? type],
     ['编码', code],
     ['路径', path],
-    ['设备 / 点位', `${figure(devices)} 台 / ${figure(assets)} 个`],
+    ['设备 / 点位', `${figure(devices)} 台 / ${pointCount(assets)} 个`],
     ['覆盖系统', `${cellsConnected} / ${all ?? systems}`],
     ['稳定率', percent(coverage)],
   ];
@@ -58,10 +58,18 @@ export function openNodeDrawer(node: CatalogNodeDetail): void {
   });
 }
 
+/** Only simulated places come with figures of their own. */
+function sumOf(cells: CatalogNodeDetail['cells']): Partial<NonNullable<CatalogNodeDetail['stats']>> {
+  const own = cells.filter(({ state }) => state !== 'na');
+  const sum = (key: 'devices' | 'points') => own.reduce((total, cell) => total + cell[key], 0);
+  const connected = own.filter(({ state }) => state === 'connected').length;
+  return { devices: sum('devices'), assets: sum('points'), cellsConnected: connected, cells: own.length };
+}
+
 function cellRow({ name, state, devices, points }: CatalogNodeDetail['cells'][number]) {
-  const shown = (value: number) => (state === 'na' ? '—' : figure(value));
+  const isAbsent = state === 'na';
   return html`<tr>
     <td>${name}</td><td>${stateText(state)}</td>
-    <td class="number">${shown(devices)}</td><td class="number">${shown(points)}</td>
+    <td class="number">${isAbsent ? '—' : figure(devices)}</td><td class="number">${isAbsent ? '—' : pointCount(points)}</td>
   </tr>`;
 }

@@ -3,10 +3,10 @@ import { live } from 'lit/directives/live.js';
 import type { AppDataUsage } from '#contracts/capability';
 import type { SystemNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
-import { orDash, pageState } from '#kit';
+import { dayAndTime, orDash, pageState } from '#kit';
 import { progressTag } from '../../cards/data-requests.ts';
 import { gapsUrl } from '../../data/station/catalog.ts';
-import { figure } from '../figures.ts';
+import { figure, pointCount } from '../figures.ts';
 import { state } from '../state.ts';
 import { grant } from './state.ts';
 
@@ -87,7 +87,7 @@ function systemScopes(
         deviceTypes?.length
           ? deviceTypes.map(
               (type) => html`
-                <p class="hint">${type.deviceTypeName} · ${figure(type.devices)} 台 / ${figure(type.points)} 点位</p>
+                <p class="hint">${type.deviceTypeName} · ${figure(type.devices)} 台 / ${pointCount(type.points)} 点位</p>
                 <div class="chips">
                   ${type.dataDomains.map(({ id, title, access }) => {
                     const scope = [system, type.deviceType, id].join('|');
@@ -116,7 +116,7 @@ function requestRow({ system, category, status, purpose, days, progress, at }: D
     <li>
       <div class="row"><b class="grow">${system} / ${category}</b>${progressTag(status)}</div>
       <p>用途：${orDash(purpose)} · ${days ?? 30} 天</p>
-      <p class="hint">进度 ${Number(progress) || 0}% · ${new Date(at || Date.now()).toLocaleString('zh-CN')}</p>
+      <p class="hint">进度 ${Number(progress) || 0}% · ${dayAndTime(at)}</p>
     </li>`;
 }
 

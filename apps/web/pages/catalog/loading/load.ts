@@ -1,4 +1,4 @@
-import { clockSeconds, latest, type Reply } from '#kit';
+import { clockSeconds, dayAndTime, latest, type Reply } from '#kit';
 import type { RunEnv } from '../../client/env.ts';
 import { accountStatus } from '../../data/client/accounts.ts';
 import { marketRoot } from '../../data/client/services.ts';
@@ -37,7 +37,7 @@ function setConn(now: CatalogPageState['connection']['state'], text: string): vo
 function showCopy(): string {
   const copy = usableCopy();
   if (!copy) return '';
-  const time = new Date(copy.at).toLocaleString('zh-CN');
+  const time = dayAndTime(copy.at);
   take(copy.data, copy.scale || state.scale);
   setConn('loading', `显示 ${time} 的缓存，正在刷新…`);
   return time;
@@ -61,8 +61,7 @@ function headline(stats: CatalogViews['stats']): string {
   const source = simulated ? '仿真数据' : '物联组件实时接入';
   // Of stable points an engine that tells no quality has none.
   const points = value('points') || stats.catalog?.points;
-  const time = (asOf ?? '').replace('T', ' ').slice(0, 16);
-  return `${figure(value('systems'))} 个系统 · ${figure(value('devices'))} 台设备 · ${pointCount(points, stats)} 个点位 · ${source} · 刷新于 ${time}`;
+  return `${figure(value('systems'))} 个系统 · ${figure(value('devices'))} 台设备 · ${pointCount(points, stats)} 个点位 · ${source} · 刷新于 ${dayAndTime(asOf)}`;
 }
 
 async function loadViews(scale: string, signal: AbortSignal): Promise<CatalogViews | LoadFault> {

@@ -4,7 +4,7 @@ import type { CatalogCoverage, CellFigures } from '#contracts/catalog-views';
 import { openCellDrawer } from '../drawers/gaps.ts';
 import { stateText } from '../drawers/labels.ts';
 import { selectNode } from '../drawers/node.ts';
-import { figure, share } from '../figures.ts';
+import { figure, pointCount, share } from '../figures.ts';
 import { state } from '../state.ts';
 import { focusSystem } from '../tab-row.ts';
 import { moveInGrid } from './grid-keys.ts';
@@ -84,7 +84,7 @@ function lookOf({ state, points }: CellFigures, most: number): string {
 }
 
 function tipOf({ state, devices, points }: CellFigures, station: string, system = ''): string {
-  const figures = state === 'na' ? '' : `\n设备 ${figure(devices)} 台 / 点位 ${figure(points)}`;
+  const figures = state === 'na' ? '' : `\n设备 ${figure(devices)} 台 / 点位 ${pointCount(points)}`;
   return `${station} × ${system}\n状态：${stateText(state)}${figures}`;
 }
 

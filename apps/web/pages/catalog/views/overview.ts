@@ -31,7 +31,7 @@ export function overview(): TemplateResult {
       ${renderGapTop()}
     </section>
     <section class="card whole">
-      <header><h2>最近接入事件</h2><span class="hint">${events.length ? `${events.length} 条最近事件` : '暂无接入事件'}</span></header>
+      <header><h2>最近接入事件</h2>${demoTag()}<span class="hint">${events.length ? `${events.length} 条最近事件` : '暂无接入事件'}</span></header>
       ${
         events.length
           ? html`<ul class="events">${events.map(
@@ -42,6 +42,11 @@ export function overview(): TemplateResult {
       }
     </section>
   `;
+}
+
+/** The events are invented, and so is the curve, also where all other figures are the station's own. */
+export function demoTag(): TemplateResult {
+  return html`<span class="tag" title=${state.timeline?.definition ?? ''}>演示数据</span>`;
 }
 
 function connected() {

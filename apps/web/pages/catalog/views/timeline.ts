@@ -2,7 +2,7 @@ import { html, svg, type TemplateResult } from 'lit';
 import type { CatalogTimeline } from '#contracts/catalog-views';
 import { pageState } from '#kit';
 import { state } from '../state.ts';
-import { eventType } from './overview.ts';
+import { demoTag, eventType } from './overview.ts';
 
 const SIZE = { width: 900, height: 250 };
 const MARGIN = { left: 54, right: 20, top: 18, bottom: 30 };
@@ -11,13 +11,14 @@ const PLOT = { width: SIZE.width - MARGIN.left - MARGIN.right, height: BASELINE 
 
 export function timeline(): TemplateResult {
   const { series = [], events = [] } = state.timeline ?? {};
+  const isCounted = series.some(({ cumulative }) => cumulative > 0);
   return html`
     <section class="card">
-      <header><h2>接入演进</h2><span class="hint">累计点位（阶梯面积）+ 里程碑</span></header>
-      ${series.length ? renderTimeline(series, events) : pageState({ state: 'empty', text: '还没有接入记录' })}
+      <header><h2>接入演进</h2>${demoTag()}<span class="hint">累计点位（阶梯面积）+ 里程碑</span></header>
+      ${isCounted ? renderTimeline(series, events) : pageState({ state: 'empty', text: series.length ? '设备太多，没有统计点位' : '还没有接入记录' })}
     </section>
     <section class="card">
-      <header><h2>里程碑</h2></header>
+      <header><h2>里程碑</h2>${demoTag()}</header>
       <ol class="milestones">
         ${events.map(
           ({ at, type, title, delta }) =>

@@ -66,7 +66,7 @@ function systemHtml(row: CatalogSystemRow, share: number | undefined): TemplateR
   return html`<li>
     <div class="row"><b class="grow cut" title=${name || code}>${name || code}</b>${statusTag(isOn ? 'ok' : 'plain', isOn ? '在线' : '未连接')}</div>
     <div class="hint">
-      ${devices || 0} 台设备 · ${points || 0} 个点位${share === undefined ? nothing : ` · 覆盖 ${share}%`}
+      ${devices || 0} 台设备 · ${points || (devices ? '—' : 0)} 个点位${share === undefined ? nothing : ` · 覆盖 ${share}%`}
     </div>
     ${share === undefined ? nothing : barHtml(share)}
     <button type="button" class="link" @click=${() => goToPage('catalog')}>在数据目录查看</button>
@@ -84,6 +84,10 @@ export async function loadDsRequests(): Promise<void> {
   if (!reply.body || reply.status === 502) {
     setBadge('data', { text: '数据不可用', title: '数据申请接口不可达', look: 'empty' });
     return show('dsRequests', '申请记录不可用');
+  }
+  if (reply.status === 401) {
+    setBadge('data', { text: '未登录', title: reply.message, look: 'empty' });
+    return show('dsRequests', reply.message);
   }
   const requests = reply.data?.requests ?? [];
   setBadge('data', badgeOf(requests));

@@ -30,14 +30,17 @@ let running = false;
 export async function refreshAll(): Promise<void> {
   if (running) return;
   running = true;
-  Object.assign(state, { loadingAssets: true, loadingRequests: true });
-  redrawParts();
-  await Promise.all([loadAccount(), loadServices()]);
-  await Promise.all([loadCatalog(), loadAppList(), loadUserRequests()]);
-  settle();
-  await loadAppDataKeys();
-  settle();
-  running = false;
+  try {
+    Object.assign(state, { loadingAssets: true, loadingRequests: true });
+    redrawParts();
+    await Promise.all([loadAccount(), loadServices()]);
+    await Promise.all([loadCatalog(), loadAppList(), loadUserRequests()]);
+    settle();
+    await loadAppDataKeys();
+  } finally {
+    settle();
+    running = false;
+  }
 }
 
 /** Shows what has been read so far. */
@@ -85,7 +88,7 @@ export async function loadUserRequests(): Promise<void> {
   state.userRequests = (ok && data?.requests) || [];
   if (ok) state.userError = '';
   else if (state.missing.data) state.userError = NO_DATA_SERVICE;
-  else if (status === 401) state.userError = '登录后可以查看你本人的数据申请与授权。';
+  else if (status === 401) state.userError = message;
   else if (status === 0) state.userError = '本机网关不可达，暂时读不到你本人的数据申请。';
   else if (status === 503 && message)
     state.userError = `${message}。`; // there is no key to ask with

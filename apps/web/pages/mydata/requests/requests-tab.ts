@@ -10,7 +10,7 @@ import { allRequestRows } from './rows.ts';
 
 export function requestsTab(): TemplateResult {
   const rows = allRequestRows();
-  const count = rows.length ? `共 ${rows.length} 条` : '暂无申请';
+  const count = rows.length ? `共 ${rows.length} 条` : state.userError ? '暂时无法确认' : '暂无申请';
   return html`
     <p class="row above">
       <b role="status">${state.loadingRequests ? '正在读取…' : count}</b>
@@ -39,6 +39,10 @@ function insteadOfRequests(): TemplateResult {
   if (state.loadingRequests) return pageState({ state: 'loading', text: '正在读取申请记录…' });
   if (state.missing.data) return notSetUp(NO_DATA_SERVICE);
   const next = '去「申请」勾选数据资产并提交，审批进度和驳回原因会显示在这里。';
-  const more = state.userError ? html`${state.userError}<br>${next}` : next;
-  return html`${pageState({ state: 'empty', text: '还没有提交过申请', more })}<p class="actions">${toForm()}</p>`;
+  const { userError, account } = state;
+  const isSignedOut = account.known && !account.loggedIn;
+  const what = userError
+    ? pageState({ state: isSignedOut ? 'empty' : 'failed', text: '暂时无法确认', more: html`${userError}<br>${next}` })
+    : pageState({ state: 'empty', text: '还没有提交过申请', more: next });
+  return html`${what}<p class="actions">${toForm()}</p>`;
 }
