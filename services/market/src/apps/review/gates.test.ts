@@ -75,6 +75,14 @@ test('each gate says what it found', async (t) => {
   }
 });
 
+test('a version whose package a virus scanner took away is not published', async (t) => {
+  const file = path.join(tempDir(t), 'a.vapp');
+  const passes = async () => summarize(await runGates(catalogues(t), version({}), { artifactFile: file })).pass;
+  assert.equal(await passes(), false);
+  fs.writeFileSync(file, '');
+  assert.equal(await passes(), true);
+});
+
 test('a data service that can’t say what an app may read is named, and nothing is taken for granted', async (t) => {
   const url = await serve(t, (_req, res) => res.writeHead(403).end('{"code":403,"reason":"forbidden"}'));
   const checks = await runGates(catalogues(t, [], { DATA_GRANTS_URL: `${url}//` }), version({}));

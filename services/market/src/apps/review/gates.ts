@@ -1,3 +1,4 @@
+import fs from 'node:fs';
 import { asList, textOf } from '#common';
 import type { GateCheck, VersionMeta } from '#contracts/market-apps';
 import { backendCheck } from './backend.ts';
@@ -26,7 +27,7 @@ export async function runGates(
   return [
     capabilityCheck(catalogues, meta),
     ...(await dataScopeChecks(catalogues, meta)),
-    signatureCheck(meta, canSign),
+    signatureCheck(meta, canSign, artifactFile),
     contentCheck(meta),
     await backendCheck(meta, probe),
     ...(isServed ? [await structureCheck(meta, artifactFile)] : []),
@@ -62,8 +63,12 @@ async function dataScopeChecks(catalogues: Catalogues, { appId, manifest = {} }:
   return [{ ...gate, ...found() }, ...unreachable];
 }
 
-function signatureCheck(meta: VersionMeta, canSign: boolean): GateCheck {
+function signatureCheck(meta: VersionMeta, canSign: boolean, artifactFile: string): GateCheck {
   const gate = { id: 'signature', name: '签名完整性' };
+  // published without its package, it would take the place of a version that works
+  if (artifactFile && !fs.existsSync(artifactFile)) {
+    return { ...gate, ok: false, detail: '制品文件不在了（可能被病毒扫描隔离）：请找回文件，或重新上传这个版本' };
+  }
   const digest = `sha256 ${textOf(meta.sha256).slice(0, 16)}…`;
   if (meta.trusted === true && meta.signature === 'ed25519') {
     if (meta.signedBy !== 'market') return { ...gate, ok: true, detail: digest };
