@@ -20,6 +20,7 @@ test('a user asks for data, follows the request and sees what was granted', asyn
   await tab(page, '我的申请');
   await panel(page, '我的申请').getByText('登录后可以查看你本人的数据申请与授权。').waitFor();
   assert.equal(await panel(page, '我的申请').getByRole('article').count(), 0);
+  await tab(page, '已授权资产');
   await signIn('li@station.example');
   await button(page, '刷新').click();
   await page.getByText('还没有可用的数据授权').waitFor();
