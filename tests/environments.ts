@@ -34,15 +34,19 @@ function withToken(service: TestService): TestEnvironments {
   };
 }
 
-/** Packs an app that answers every path with `says`, once `code` has run. */
+/**
+ * Packs an app that answers every path with `says`, once `code` has run. It may declare `healthy`, which decides about
+ * each health check; `opened` tells it whether somebody has asked for `/open`.
+ */
 export function packApp(t: TestContext, version: string, code = '', says = version): string {
   const back = `
     import fs from 'node:fs';
     import http from 'node:http';
     const { PORT, HOST, APP_VERSION, VM_ID } = process.env;
-    let asked = 0;
+    let [asked, opened] = [0, false];
     ${code}
     http.createServer((req, res) => {
+      if (req.url === '/open') opened = true;
       if (req.url === '/health' && typeof healthy === 'function' && !healthy(++asked)) res.statusCode = 500;
       res.end(JSON.stringify({ says: '${says}', version: APP_VERSION }));
     }).listen(PORT, HOST);`;

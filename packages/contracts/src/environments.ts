@@ -10,6 +10,9 @@ export const ENV_TYPE_LABEL: Readonly<Record<EnvType, string>> = Object.freeze({
   prod: 'prod 生产',
 });
 
+/** The `createdBy` of the environments in which reviewers try apps. */
+export const MADE_FOR_REVIEW = 'market:review';
+
 /** One place for an app's back end. It has a share of a host and at most one app. */
 export interface VmRecord {
   id: string;
@@ -42,6 +45,8 @@ export interface VmRecord {
   port: number | null;
   pid: number | null;
   containerId?: string;
+  /** Names the code that was placed last. The driver keeps what it replaced, and runs what the record names. */
+  codeId?: string;
   deployedBy?: string;
   deployedAt?: string;
   /** Oldest first. */

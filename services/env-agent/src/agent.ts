@@ -21,10 +21,14 @@ export async function startAgent(settings: Settings, driver: HostAdapter): Promi
     throw new Error(`${path} HTTP ${reply.status} ${textOf(reply.json?.message) || cutPoints(reply.text, 120)}`);
   }
 
-  const heartbeat = () =>
-    ask('/env/agent/heartbeat', { hostId, version: VERSION, driver: driver.driver }).catch((error) =>
-      console.warn(`[agent] 心跳失败：${describeError(error)}`),
-    );
+  /** Without its container engine a host can do as little as one that is off, and is awaited like one. */
+  async function report(): Promise<void> {
+    const { available, error } = (await driver.detect?.()) ?? { available: true };
+    if (!available) throw new Error(`驱动 ${driver.driver} 不可用（${error}）`);
+    await ask('/env/agent/heartbeat', { hostId, version: VERSION, driver: driver.driver });
+  }
+
+  const heartbeat = () => report().catch((error) => console.warn(`[agent] 心跳失败：${describeError(error)}`));
 
   async function takeJob(): Promise<void> {
     const job: AgentJob | null = (await ask(`/env/agent/jobs?hostId=${encodeURIComponent(hostId)}`))?.job;

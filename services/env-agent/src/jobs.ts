@@ -7,12 +7,18 @@ import { askHealth } from '#environment-drivers';
 
 const HEALTH_MS = 1500;
 
-/** Does what the service asks for and gives what came of it. It fails as the driver does. */
-export async function runJob(
-  { action, payload }: Pick<AgentJob, 'action' | 'payload'>,
-  driver: HostAdapter,
-  data: string,
-): Promise<unknown> {
+type Work = Pick<AgentJob, 'action' | 'payload'>;
+
+/**
+ * Does what the service asks for and gives what came of it. It fails as the driver does. After a line was cut, the
+ * service may ask again while the work from before still goes on: changes of one environment wait for each other.
+ */
+export function runJob(work: Work, driver: HostAdapter, data: string): Promise<unknown> {
+  if (work.action === 'health') return health(work.payload.vm.port);
+  return serial(`environment:${work.payload.vm?.id}`, () => change(work, driver, data));
+}
+
+async function change({ action, payload }: Work, driver: HostAdapter, data: string): Promise<unknown> {
   const { vm, snap, takenPorts } = payload;
   const missing = () => new Error(`驱动 ${driver.driver} 不支持 ${action}`);
   switch (action) {
@@ -31,8 +37,6 @@ export async function runJob(
       return driver.stopService(vm);
     case 'remove':
       return driver.remove?.(vm);
-    case 'health':
-      return health(vm.port);
     default:
       throw new Error(`未知动作：${action}`);
   }

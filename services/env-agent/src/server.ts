@@ -14,6 +14,6 @@ fs.mkdirSync(data, { recursive: true });
 const driver = loadDriver(process.env, data);
 
 outliveFaults('agent');
-for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(0));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(0));
 console.log(`[agent] host=${hostId} driver=${driver.driver} envsvc=${base} data=${data}`);
 await startAgent(settings, driver);

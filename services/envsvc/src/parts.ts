@@ -9,6 +9,7 @@ import { createDispatch, type Dispatch } from './hosts/dispatch.ts';
 import { type AgentJobs, createAgentJobs } from './hosts/jobs.ts';
 import type { EnvAuditRecord } from './lifecycle/audit.ts';
 import { type StartedNotes, startedNotes } from './lifecycle/started.ts';
+import { type UnfinishedReleases, unfinishedReleases } from './release/unfinished.ts';
 import type { Settings } from './settings.ts';
 import { createVmStore, type VmStore } from './store/vms.ts';
 
@@ -16,12 +17,13 @@ import { createVmStore, type VmStore } from './store/vms.ts';
 export interface Parts {
   settings: Settings;
   store: VmStore;
-  /** The driver of this machine, as found at the start. */
+  /** The driver of this machine, as it was when it was last looked at. */
   adapterState: DriverState;
   /** Every driver's work goes through it, wherever the environment lies. */
   dispatch: Dispatch;
   jobs: AgentJobs;
   started: StartedNotes;
+  unfinished: UnfinishedReleases;
   audit: Journal<EnvAuditRecord>;
   builds: Journal<BuildRecord>;
   releases: Journal<EnvRelease>;
@@ -43,6 +45,7 @@ export function createParts(settings: Settings, driver: HostAdapter, adapterStat
     dispatch: createDispatch({ driver, jobs, store, data }),
     jobs,
     started: startedNotes(data),
+    unfinished: unfinishedReleases(data),
     audit: history('env-audit'),
     builds: history('builds'),
     releases: history('releases'),

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { keepFileLock } from '#common';
 import { runService } from '#server';
 import { loadDriver } from './adapters/index.ts';
-import { resumeAll, stopAll } from './lifecycle/resume.ts';
+import { resumeAll, stopAll, watchDriver } from './lifecycle/resume.ts';
 import { createParts } from './parts.ts';
 import { createEnvironmentService } from './service.ts';
 import { readSettings, VERSION } from './settings.ts';
@@ -33,4 +33,6 @@ console.log(`[envsvc] v${VERSION} 驱动=${settings.driver} 监听 http://${host
 if (!adapterState.available) {
   console.warn(`[envsvc] 警告：驱动 ${settings.driver} 不可用（${adapterState.error}），创建会返回 503`);
 }
-resumeAll(parts).catch((error) => console.error('[envsvc] 环境没能全部重新启动', error));
+resumeAll(parts)
+  .catch((error) => console.error('[envsvc] 环境没能全部重新启动', error))
+  .then(() => watchDriver(parts));

@@ -4,40 +4,50 @@ import type { VmRecord } from '#contracts/environments';
 import { EXAMPLE, writeConfig } from './config.ts';
 
 /**
- * The code of one environment, in `app/`. While newer code is tried, the older lies in `previous/`: it comes back when
- * the newer doesn't come up, also when this process ends before it is known.
+ * The code of one environment, in `app/`. What a change replaces stays beside it, under the name that the record had for
+ * it: whoever starts an environment by its record gets the code of that record, also when a process or a line broke off
+ * before the change was kept.
  */
 export interface AppFolder {
   app: string;
-  /** Lets `place` put in other code. */
-  renew(place: () => Promise<unknown> | unknown): Promise<void>;
+  /** Lets `place` put in other code. What runs lacks its files from then on, until it is started again. */
+  renew(place: (app: string) => Promise<unknown> | unknown): Promise<void>;
+  /** Where the record's code lies: not in `app/` after a change that came to nothing. */
+  own(): string;
+  /** Puts the record's code in its place. */
+  restore(): Promise<void>;
   /** Makes sure that there is something to run. */
-  prepare(vm: VmRecord): void;
-  /** The code has come up. */
-  accept(): void;
-  bringBack(): Promise<void>;
+  prepare(): void;
 }
 
-export function appFolder(home: string): AppFolder {
+export function appFolder(home: string, vm: VmRecord): AppFolder {
   const app = path.join(home, 'app');
-  const previous = path.join(home, 'previous');
+  const name = vm.codeId ? `previous-${vm.codeId}` : 'previous';
+  const replaced = path.join(home, name);
   return {
     app,
     async renew(place) {
-      if (!fs.existsSync(previous)) await copyFolder(app, previous);
-      await place();
+      const isFirst = !fs.existsSync(replaced); // else `app/` holds a change that came to nothing
+      if (isFirst) await copyFolder(app, replaced);
+      try {
+        await place(app);
+      } catch (error) {
+        if (isFirst) remove(replaced);
+        throw error;
+      }
+      for (const older of fs.globSync('previous*', { cwd: home })) if (older !== name) remove(path.join(home, older));
     },
-    prepare(vm) {
+    own: () => (fs.existsSync(replaced) ? replaced : app),
+    async restore() {
+      if (!fs.existsSync(replaced)) return;
+      await copyFolder(replaced, app);
+      remove(replaced);
+    },
+    prepare() {
       const entry = path.join(app, 'index.mjs');
       fs.mkdirSync(path.join(app, 'state'), { recursive: true });
       if (!fs.existsSync(entry)) fs.copyFileSync(EXAMPLE, entry);
       writeConfig(path.join(app, 'state'), vm);
-    },
-    accept: () => remove(previous),
-    async bringBack() {
-      if (!fs.existsSync(previous)) return;
-      await copyFolder(previous, app);
-      remove(previous);
     },
   };
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { VmRecord } from '#contracts/environments';
+import type { VmRecord, VmSnapshot } from '#contracts/environments';
 import { installDocker } from '#tests/doubles/docker';
 import { packApp } from '#tests/environments';
 import { setEnv, tempDir } from '#tests/support';
@@ -15,7 +15,9 @@ test('a container gets its share, its code and its settings, and a port of its o
   setEnv(t, { PATH: docker.env.PATH });
   const data = tempDir(t);
   const driver = loadDriver({ ...docker.env, ENV_DOCKER_IMAGE: 'node:20' }, data);
-  assert.deepEqual(await driver.detect!(), { available: true, version: '27.1.0', root: docker.root, image: 'node:20' });
+  const { version, ...found } = await driver.detect!();
+  assert.match(version!, /^\d+\.\d+\.\d+/);
+  assert.deepEqual(found, { available: true, root: docker.root, image: 'node:20' });
   const settings = path.join(data, 'app-env/pump.env');
   fs.mkdirSync(path.dirname(settings));
   fs.writeFileSync(settings, 'DATA_API_KEY=k=1\n');
@@ -24,9 +26,9 @@ test('a container gets its share, its code and its settings, and a port of its o
   const { port, containerId } = await driver.bootService(vm, '');
   const run = docker.calls().find(([command]) => command === 'run')!;
   const expected = [
-    `run -d --name davudov-vm-vm_1 --label davudov.vm=vm_1 --label davudov.app=pump --memory 256m --cpus 0.5`,
+    `run -d --init --name davudov-vm-vm_1 --label davudov.vm=vm_1 --label davudov.app=pump --memory 256m --cpus 0.5`,
     `-p 127.0.0.1:${port}:8080 -v ${docker.root}/vms/vm_1/app:/app:ro -e PORT=8080 -e HOST=0.0.0.0 -e APP_ID=pump`,
-    `-e APP_VERSION=1.0.0 -e VM_ID=vm_1 -e STATE_DIR=/app/state --env-file ${settings} node:20 node /app/index.mjs`,
+    `-e APP_VERSION=1.0.0 -e VM_ID=vm_1 -e STATE_DIR=/app/state -e TZ=Asia/Shanghai --env-file ${settings} node:20 node /app/index.mjs`,
   ];
   assert.equal(run.join(' '), expected.join(' '));
   assert.match(containerId!, /^[0-9a-f]{12}$/);
@@ -46,24 +48,35 @@ test('a container gets its share, its code and its settings, and a port of its o
   assert.deepEqual(await driver.rollback!(vm, null), { ok: false, reason: 'snapshot_missing' });
 });
 
-test('code that never came up leaves the code before it in place, whoever starts that', async (t) => {
+test('an environment runs the code that its record names, whatever was tried after it', async (t) => {
   const docker = await installDocker(t);
   setEnv(t, { PATH: docker.env.PATH });
   const driver = loadDriver(docker.env, '');
-  const vm = record('vm_1');
-  const code = () => fs.readFileSync(`${docker.root}/vms/vm_1/app/index.mjs`, 'utf8');
-  await driver.deploy!(vm, { artifact: packApp(t, '1.0.0') });
-  await driver.bootService(vm, '');
-  const old = code();
+  const vm = { ...record('vm_1'), codeId: 'first' };
+  const codeIn = (folder: string) => /says: '(.+?)'/.exec(fs.readFileSync(`${folder}/app/index.mjs`, 'utf8'))![1];
+  const code = () => codeIn(`${docker.root}/vms/vm_1`);
+  await driver.deploy!(record('vm_1'), { artifact: packApp(t, '1.0.0') });
+  const { port } = await driver.bootService(vm, '');
 
   await driver.deploy!(vm, { artifact: packApp(t, '2.0.0', 'process.exit(1);') });
-  assert.notEqual(code(), old);
-  await assert.rejects(driver.bootService(vm, ''), /^Error: container_not_healthy: /);
-  assert.equal(code(), old);
+  const { dir } = await driver.snapshot!(vm);
+  await assert.rejects(driver.bootService({ ...vm, codeId: 'second' }, ''), /^Error: container_not_healthy: /);
+  assert.deepEqual([code(), codeIn(dir)], ['2.0.0', '1.0.0']);
+  await loadDriver(docker.env, '').bootService(vm, ''); // the process that placed the code has ended
+  assert.equal(code(), '1.0.0');
 
   await driver.deploy!(vm, { artifact: packApp(t, '3.0.0') });
-  await loadDriver(docker.env, '').bootService(vm, ''); // the process that placed the code has ended
-  assert.equal(code(), old);
+  await driver.bootService({ ...vm, codeId: 'third' }, '');
+  const torn = packApp(t, '4.0.0');
+  fs.truncateSync(torn, 100);
+  await assert.rejects(driver.deploy!({ ...vm, codeId: 'third' }, { artifact: torn }));
+  assert.deepEqual([code(), docker.emptied()], ['3.0.0', []]);
+
+  const back = await driver.rollback!({ ...vm, port, codeId: 'third' }, { dir } as VmSnapshot);
+  assert.deepEqual([back.ok, code()], [true, '1.0.0']);
+  await driver.bootService({ ...vm, codeId: 'fourth' }, '');
+  assert.deepEqual([code(), docker.emptied()], ['1.0.0', []]);
+  assert.deepEqual(fs.readdirSync(`${docker.root}/vms/vm_1`).sort(), ['app', 'previous-third']);
 });
 
 test('without the engine nothing is available', async (t) => {

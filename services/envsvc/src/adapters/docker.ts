@@ -2,10 +2,10 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { comesUp, describeError, firstBytes, isFile } from '#common';
 import type { BootedService, HostAdapter } from '#contracts/environment-agents';
-import type { VmRecord } from '#contracts/environments';
+import { MADE_FOR_REVIEW, type VmRecord } from '#contracts/environments';
 import { isValidAppId } from '#contracts/manifest';
 import { extractVapp } from '../artifact-unpack.ts';
-import { type AppFolder, appFolder, copyFolder } from './app-folder.ts';
+import { appFolder, copyFolder } from './app-folder.ts';
 import { FIRST_VERSION } from './config.ts';
 import { docker, lastWords } from './engine.ts';
 import { healthUrl } from './health.ts';
@@ -21,51 +21,23 @@ interface ContainerSettings {
   appEnv: string;
 }
 
+/** `run` fetches the image when it isn't there, and what is broken off begins anew the next time. */
+const RUN_MS = 9 * 60_000;
 const PATIENCE = { limitMs: 76_000, timeoutMs: 800, pauseMs: 150 };
 
 /** Runs each environment as a container, over the code that lies in its folder. */
 export function containerDriver(settings: ContainerSettings): HostAdapter {
   const { root, image, portBase } = settings;
-  /** Environments with new code that hasn't come up yet. */
-  const trying = new Set<string>();
   const homeOf = (vm: VmRecord) => path.join(root, 'vms', vm.id);
+  const folderOf = (vm: VmRecord) => appFolder(homeOf(vm), vm);
 
-  /** What a process left behind that ended in the middle of a change was never taken down anywhere. */
-  async function folderOf(vm: VmRecord): Promise<AppFolder> {
-    const folder = appFolder(homeOf(vm));
-    if (!trying.has(vm.id)) await folder.bringBack();
-    return folder;
-  }
-
-  async function renew(vm: VmRecord, place: (app: string) => Promise<unknown> | unknown): Promise<void> {
-    const folder = await folderOf(vm);
-    await folder.renew(() => {
-      trying.add(vm.id);
-      return place(folder.app);
-    });
-  }
-
-  async function bootApp(vm: VmRecord, takenPorts: number[]): Promise<BootedService> {
-    const folder = await folderOf(vm);
-    try {
-      folder.prepare(vm);
-      const port = vm.port || (await findFreePort(portBase, 500, takenPorts));
-      const containerId = await runApp(vm, port, folder.app, settings);
-      folder.accept();
-      return { port, containerId };
-    } catch (error) {
-      await folder.bringBack();
-      throw error;
-    } finally {
-      trying.delete(vm.id);
-    }
-  }
-
-  async function bootService(vm: VmRecord, takenPorts: number[] = []): Promise<BootedService> {
+  /** Runs what lies in the environment's folder. */
+  async function run(vm: VmRecord, takenPorts: number[] = []): Promise<BootedService> {
     await discard(vm);
-    if (vm.appId) return bootApp(vm, takenPorts);
-    await docker(['run', '-d', ...shareOf(vm), image, 'sh', '-c', 'sleep infinity']);
-    return { port: vm.port ?? null, containerId: await idOf(vm) };
+    const folder = folderOf(vm);
+    folder.prepare();
+    const port = vm.port || (await findFreePort(portBase, 500, takenPorts));
+    return { port, containerId: await runApp(vm, port, folder.app, settings) };
   }
 
   return {
@@ -79,9 +51,19 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
         return { available: false, error: describeError(error).slice(0, 200) };
       }
     },
-    bootService: (vm, _dataDir, takenPorts) => bootService(vm, takenPorts),
+    async bootService(vm, _dataDir, takenPorts) {
+      if (vm.appId) {
+        await folderOf(vm).restore();
+        return run(vm, takenPorts);
+      }
+      await discard(vm);
+      await docker(['run', '-d', ...shareOf(vm), image, 'sh', '-c', 'sleep infinity'], RUN_MS);
+      return { port: vm.port ?? null, containerId: await idOf(vm) };
+    },
     async stopService(vm) {
-      await docker(['stop', nameOf(vm)], 30_000).catch(() => {});
+      await docker(['stop', nameOf(vm)], 30_000).catch((error) => {
+        if (!/no such container/i.test(error.message)) throw error; // it may run on, or come back with the engine
+      });
       return true;
     },
     async remove(vm) {
@@ -91,26 +73,24 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
     },
     async snapshot(vm) {
       const image = `davudov-snap-${vm.id}:${Date.now()}`;
-      const tag = await docker(['commit', nameOf(vm), image], 90_000).then(
+      const tag = await docker(['commit', '--pause=false', nameOf(vm), image], 90_000).then(
         () => image,
         () => null, // there is no container; its code can be put by all the same
       );
       const dir = path.join(root, 'snapshots', vm.id, String(Date.now()));
-      const { app } = await folderOf(vm);
-      await copyFolder(app, path.join(dir, 'app'));
+      await copyFolder(folderOf(vm).own(), path.join(dir, 'app'));
       return { tag, dir };
     },
     async rollback(vm, snap, takenPorts) {
       const kept = snap?.dir && path.join(snap.dir, 'app');
       if (!kept || !fs.existsSync(kept)) return { ok: false, reason: 'snapshot_missing' };
-      await renew(vm, (app) => copyFolder(kept, app));
-      const booted = vm.appId ? await bootService(vm, takenPorts) : {};
+      await folderOf(vm).renew((app) => copyFolder(kept, app));
+      const booted = vm.appId ? await run(vm, takenPorts) : {};
       return { ok: true, image: snap.tag ?? null, ...booted };
     },
     async deploy(vm, body) {
       const { artifact } = body;
-      if (artifact && isPackage(artifact)) await renew(vm, (app) => extractVapp(artifact, app));
-      appFolder(homeOf(vm)).prepare(vm);
+      if (artifact && isPackage(artifact)) await folderOf(vm).renew((app) => extractVapp(artifact, app));
       return { ok: true, dir: homeOf(vm), version: body.version || vm.appVersion || FIRST_VERSION };
     },
   };
@@ -125,7 +105,8 @@ async function discard(vm: VmRecord, timeoutMs = 20_000): Promise<void> {
 
 function shareOf(vm: VmRecord, labels: string[] = []): string[] {
   const marks = [`davudov.vm=${vm.id}`, ...labels].flatMap((label) => ['--label', label]);
-  return ['--name', nameOf(vm), ...marks, '--memory', `${vm.memMB || 512}m`, '--cpus', String(vm.cpu || 1)];
+  // Without `--init` an app that handles no signals can't be told to end, and is killed ten seconds later.
+  return ['--init', '--name', nameOf(vm), ...marks, '--memory', `${vm.memMB || 512}m`, '--cpus', String(vm.cpu || 1)];
 }
 
 /** Gives the container's id once the app is healthy. A container that isn't leaves its last words behind. */
@@ -137,21 +118,34 @@ async function runApp(vm: VmRecord, port: number, app: string, settings: Contain
     APP_VERSION: vm.appVersion || FIRST_VERSION,
     VM_ID: vm.id,
     STATE_DIR: '/app/state',
+    TZ: 'Asia/Shanghai', // business time; an image knows none
   };
-  const own = isValidAppId(vm.appId) ? path.join(settings.appEnv, `${vm.appId}.env`) : '';
-  await docker([
+  const own = ownSettings(vm, settings.appEnv);
+  const command = [
     'run',
     '-d',
     ...shareOf(vm, [`davudov.app=${vm.appId}`]),
     ...['-p', `127.0.0.1:${port}:8080`, '-v', `${app}:/app:ro`],
     ...Object.entries(variables).flatMap(([name, value]) => ['-e', `${name}=${value}`]),
-    ...(own && fs.existsSync(own) ? ['--env-file', own] : []), // a file: arguments can be read by everybody
+    ...(own ? ['--env-file', own] : []), // a file: arguments can be read by everybody
     ...[settings.image, 'node', '/app/index.mjs'],
-  ]);
-  if (await comesUp(healthUrl(port), { ...PATIENCE, hasEnded: () => hasEnded(vm) })) return idOf(vm);
+  ];
+  await docker(command, RUN_MS);
+  if (await comesUp(healthUrl(port), { ...PATIENCE, hasEnded: () => hasEnded(vm) })) {
+    // From now on the engine starts it again, after its own end too. One that never came up would go round in circles.
+    await docker(['update', '--restart', 'unless-stopped', nameOf(vm)]).catch(() => {});
+    return idOf(vm);
+  }
   const words = await lastWords(nameOf(vm));
   await discard(vm, 15_000);
   throw new Error(`container_not_healthy: ${words}`);
+}
+
+/** The file of what the app alone is told. Code that nobody has reviewed yet doesn't learn the key of the app's data. */
+function ownSettings({ appId, createdBy }: VmRecord, folder: string): string | null {
+  if (!isValidAppId(appId) || createdBy === MADE_FOR_REVIEW) return null;
+  const file = path.join(folder, `${appId}.env`);
+  return fs.existsSync(file) ? file : null;
 }
 
 async function hasEnded(vm: VmRecord): Promise<boolean> {

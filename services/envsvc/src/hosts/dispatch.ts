@@ -10,7 +10,7 @@ import type {
   RolledBack,
 } from '#contracts/environment-agents';
 import type { DeployPayload } from '#contracts/environment-releases';
-import type { VmRecord, VmSnapshot } from '#contracts/environments';
+import type { DriverState, VmRecord, VmSnapshot } from '#contracts/environments';
 import { probePort } from '../adapters/health.ts';
 import { hostIdOf, isRemote } from '../store/hosts.ts';
 import type { VmStore } from '../store/vms.ts';
@@ -18,6 +18,10 @@ import type { AgentJobs } from './jobs.ts';
 
 /** Does a driver's work for an environment wherever it lies: here, or by the agent of its host. */
 export interface Dispatch {
+  /** Looks whether this machine has what its driver needs, and writes down what it found. */
+  findDriver(state: DriverState): Promise<void>;
+  /** Whether the driver over there can do anything just now. */
+  isThere(vm: VmRecord): Promise<boolean>;
   bootService(vm: VmRecord): Promise<BootedService>;
   stopService(vm: VmRecord): Promise<void>;
   remove(vm: VmRecord): Promise<void>;
@@ -47,7 +51,14 @@ export function createDispatch({ driver, jobs, store, data }: DispatchParts): Di
     return others.flatMap(({ port }) => port ?? []);
   }
 
+  const detect = async () => (await driver.detect?.()) ?? { available: true };
+
   return {
+    async findDriver(state) {
+      delete state.error;
+      Object.assign(state, await detect());
+    },
+    isThere: async (vm) => (isRemote(vm) ? jobs.isOnline(hostIdOf(vm)) : (await detect()).available),
     bootService: (vm) =>
       isRemote(vm)
         ? ask(vm, 'boot', { dataDir: data, takenPorts: takenPorts(vm) })

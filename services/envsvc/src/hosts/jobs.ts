@@ -6,8 +6,8 @@ const LOOK_EVERY_MS = 50;
 
 /** As long as the driver over there may take, and a little longer. */
 const LIMITS_MS: Partial<Record<AgentAction, number>> = {
-  boot: 180_000,
-  rollback: 180_000,
+  boot: 630_000, // it may have to fetch the image first
+  rollback: 630_000,
   snapshot: 120_000,
   deploy: 120_000,
 };
@@ -17,6 +17,11 @@ interface Presence {
   /** Milliseconds since 1970. */
   lastSeenAt: number;
   version: string;
+}
+
+/** No agent has told what came of a job. It may be done all the same, or still be under way. */
+export class Unanswered extends Error {
+  override name = 'Unanswered';
 }
 
 /** Work for the agents of other hosts, which come and fetch it. It is lost when this process ends. */
@@ -78,7 +83,7 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
       return Boolean(queued);
     },
     run(hostId, action, payload) {
-      const offline = () => new Error(`agent_offline: ${hostId}`);
+      const offline = () => new Unanswered(`agent_offline: ${hostId}`);
       if (!isOnline(hostId)) return Promise.reject(offline());
       const limit = timeoutMs ?? LIMITS_MS[action] ?? USUAL_LIMIT_MS;
       const at = Date.now();
@@ -90,7 +95,7 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
           if (isOnline(hostId) && !late) return;
           clearInterval(watch);
           giveUp(id);
-          reject(late ? new Error('agent_timeout') : offline());
+          reject(late ? new Unanswered('agent_timeout') : offline());
         }, LOOK_EVERY_MS);
         const settle = (result: AgentJobResult) => {
           clearInterval(watch);

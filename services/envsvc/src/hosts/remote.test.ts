@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import path from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { codeRoot, runChild } from '#common';
 import { installDocker } from '#tests/doubles/docker';
 import { HOST, packApp, startEnvironments } from '#tests/environments';
@@ -10,7 +11,35 @@ import { tempDir, until } from '#tests/support';
 const AGENT = path.join(codeRoot, 'services/env-agent/src/server.ts');
 const TOKEN = 'agent-token';
 
-test('another host joins, runs an app and is lost in the middle of a release', async (t) => {
+/** A line to a service that can be cut and mended; whoever is connected notices nothing but silence or a refusal. */
+async function lineTo(t: TestContext, url: string) {
+  const open = new Set<Socket>();
+  let isCut = false;
+  const server = createServer((near) => {
+    if (isCut) return near.destroy();
+    const far = connect(Number(new URL(url).port), '127.0.0.1');
+    for (const [one, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      open.add(one);
+      one.pipe(other);
+      one.on('error', () => {}).on('close', () => other.destroy());
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const cut = () => {
+    isCut = true;
+    for (const socket of open) socket.destroy();
+  };
+  t.after(() => {
+    cut();
+    server.close();
+  });
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, cut, mend: () => (isCut = false) };
+}
+
+test('another host joins, runs an app and is out of reach in the middle of a release', async (t) => {
   const [here, there] = [await installDocker(t), await installDocker(t)];
   const far = { ...HOST, id: 'far', executable: true };
   const env = { ...here.env, ENV_AGENT_TOKEN: TOKEN, ENV_HOSTS: JSON.stringify([HOST, far]) };
@@ -18,45 +47,39 @@ test('another host joins, runs an app and is lost in the middle of a release', a
   const vm = await service.create({ appId: 'pump', hostId: 'far' });
   const release = (version: string, code = '') =>
     service.ask('POST', `/env/vms/${vm.id}/release`, { version, artifact: packApp(t, version, code) });
+  const says = async () => (await service.ask('GET', '/apps/pump/api/')).body.says;
   assert.equal((await service.ask('POST', `/env/vms/${vm.id}/start`)).body.message, '启动失败：agent_offline: far');
 
   const folder = tempDir(t);
-  const settings = { DAVUDOV_INSTALL_DIR: folder, ENV_POLL_MS: '20', ENV_HEARTBEAT_MS: '100' };
-  const agentEnv = { ...settings, ...there.env, ENV_BASE: service.url, ENV_AGENT_TOKEN: TOKEN, HOST_ID: 'far' };
-  const startAgent = () => {
-    const program = startProgram(AGENT, agentEnv, folder);
-    t.after(program.kill);
-    return program;
-  };
-  const agent = startAgent();
-  const seen = () =>
-    until('the host reports', async () => (await service.ask('GET', '/env/hosts')).body.data.hosts[1].online);
-  await seen();
+  const line = await lineTo(t, service.url);
+  const settings = { DAVUDOV_INSTALL_DIR: folder, ENV_POLL_MS: '50', ENV_HEARTBEAT_MS: '3000' };
+  const agentEnv = { ...settings, ...there.env, ENV_BASE: line.url, ENV_AGENT_TOKEN: TOKEN, HOST_ID: 'far' };
+  t.after(startProgram(AGENT, agentEnv, folder).kill);
+  await until('the host reports', async () => (await service.ask('GET', '/env/hosts')).body.data.hosts[1].online);
 
   const first = await release('1.0.0');
   assert.equal(first.status, 200, JSON.stringify(first.body));
   assert.deepEqual([here.running(), there.running()], [[], [`davudov-vm-${vm.id}`]]);
-  assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
+  assert.equal(await says(), '1.0.0');
   assert.equal((await release('2.0.0', 'process.exit(1);')).body.message, '发布失败于「部署」，已自动回滚');
-  assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
+  assert.equal(await says(), '1.0.0');
 
   await service.kill();
   await runChild('docker', ['rm', '-f', `davudov-vm-${vm.id}`], { env: there.env });
-  service = await service.restart({ ENV_AGENT_TIMEOUT_MS: '5000' });
-  await until('it runs again', async () => (await service.ask('GET', '/apps/pump/api/')).body.says === '1.0.0');
+  service = await service.restart();
+  await until('it runs again', async () => (await says()) === '1.0.0');
 
   const runs = () => there.calls().filter(([command]) => command === 'run').length;
   const before = runs();
-  const unfinished = release('3.0.0', 'await new Promise((resolve) => setTimeout(resolve, 1e6));');
+  const unfinished = release('3.0.0');
   await until('the new version is tried', () => runs() === before + 1);
-  await agent.kill();
+  line.cut();
   const { status, body } = await unfinished;
   assert.deepEqual([status, body.message], [409, '发布失败于「部署」，未回滚']);
+  await until('it has come up over there all the same', async () => (await says()) === '3.0.0');
 
-  service = await service.restart(); // as for a host that was silent for long, the next report is an arrival
-  startAgent();
-  await until(
-    'the old version is back',
-    async () => (await service.ask('GET', '/apps/pump/api/')).body.says === '1.0.0',
-  );
+  line.mend();
+  await until('the old version is back', async () => (await says()) === '1.0.0');
+  const { appVersion, status: state } = (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
+  assert.deepEqual([appVersion, state, there.emptied()], ['1.0.0', 'running', []]);
 });

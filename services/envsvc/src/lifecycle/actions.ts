@@ -5,13 +5,26 @@ import type { VmRecord, VmSnapshot } from '#contracts/environments';
 import { FIRST_VERSION } from '../adapters/config.ts';
 import type { Parts } from '../parts.ts';
 import { findPackage } from '../release/packages.ts';
-import { addSnapshot, boot, markDeployed, returnTo, settle, snapshotOf, usesContainers } from './back-end.ts';
+import {
+  addSnapshot,
+  boot,
+  markDeployed,
+  placeCode,
+  returnTo,
+  settle,
+  snapshotOf,
+  undo,
+  usesContainers,
+} from './back-end.ts';
 import { requireDriver } from './create.ts';
 import { cut } from './fields.ts';
 
 export async function startVm(parts: Parts, id: string): Promise<VmRecord> {
   const vm = parts.store.take(id);
   requireDriver(parts);
+  if (parts.unfinished.all()[id]) {
+    throw new Refusal('start_failed', '启动失败：上一次发布没有做完，它之前的版本也没能起来，请重新发布或回滚到快照');
+  }
   await boot(parts, vm).catch((error) => {
     throw new Refusal('start_failed', `启动失败：${describeError(error)}`);
   });
@@ -30,16 +43,16 @@ export async function stopVm(parts: Parts, id: string): Promise<VmRecord> {
 }
 
 /** An environment whose host can't be reached is deleted all the same. */
-export async function deleteVm({ store, dispatch, started }: Parts, id: string): Promise<void> {
+export async function deleteVm({ store, dispatch, started, unfinished }: Parts, id: string): Promise<void> {
   const vm = store.take(id);
-  try {
-    await dispatch.stopService(vm);
-    await dispatch.remove(vm);
-  } catch (error) {
-    console.warn(`[envsvc] 环境 ${id} 在宿主上没有清理完：${describeError(error)}`);
+  for (const clear of [dispatch.stopService, dispatch.remove]) {
+    await clear(vm).catch((error) => {
+      console.warn(`[envsvc] 环境 ${id} 在宿主上没有清理完：${describeError(error)}`);
+    });
   }
   store.remove(id);
   started.forget(id);
+  unfinished.forget(id);
 }
 
 export async function snapshotVm(parts: Parts, id: string): Promise<{ snapshot: VmSnapshot; vm: VmRecord }> {
@@ -60,11 +73,13 @@ export async function rollBackVm(
   try {
     await returnTo(parts, vm, snapshot);
   } catch (error) {
+    await undo(parts, id);
     if (!usesContainers(parts)) throw error;
     throw new Refusal('rollback_failed', describeError(error));
   }
   markDeployed(vm, cut(body.deployedBy, 120) ?? 'rollback');
   settle(parts, vm);
+  parts.unfinished.forget(id);
   return { restored: snapshot, vm };
 }
 
@@ -84,20 +99,22 @@ export async function deployVm(parts: Parts, id: string, body: DeployPayload): P
   const appId = textOf(body.appId) || textOf(vm.appId);
   if (!appId) throw new Refusal('bad_request', 'appId 必填');
   const version = textOf(body.version) || FIRST_VERSION;
-  if (usesContainers(parts)) await placeCode(parts, vm, { ...body, version });
+  if (usesContainers(parts)) await placePackage(parts, vm, { ...body, version });
   Object.assign(vm, { appId, appVersion: version });
   markDeployed(vm, cut(body.deployedBy, 120) ?? 'direct');
-  await boot(parts, vm).catch((error) => {
+  await boot(parts, vm).catch(async (error) => {
+    await undo(parts, id);
     throw new Refusal('deploy_failed', `部署后启动失败：${describeError(error)}`);
   });
   settle(parts, vm);
+  parts.unfinished.forget(id);
   return vm;
 }
 
-async function placeCode(parts: Parts, vm: VmRecord, request: DeployPayload): Promise<void> {
+async function placePackage(parts: Parts, vm: VmRecord, request: DeployPayload): Promise<void> {
   const named = textOf(request.artifact) || textOf(request.artifactUrl);
   const artifact = named ? (await findPackage(request, parts.settings.data)).file : undefined;
-  const result = await parts.dispatch.deploy(vm, { ...request, artifact }).catch((error) => {
+  const result = await placeCode(parts, vm, { ...request, artifact }).catch((error) => {
     // A fault of the package has a code of ours, unlike those of the disk; whoever sent it can mend it.
     throw /^[a-z_]+$/.test(textOf(error.code)) ? new Refusal(error.code, error.message) : error;
   });

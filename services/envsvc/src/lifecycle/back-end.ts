@@ -1,6 +1,8 @@
-import { newId } from '#common';
-import type { BootedService } from '#contracts/environment-agents';
+import { describeError, newId } from '#common';
+import type { BootedService, Deployed } from '#contracts/environment-agents';
+import type { DeployPayload } from '#contracts/environment-releases';
 import type { VmRecord, VmSnapshot } from '#contracts/environments';
+import { Unanswered } from '../hosts/jobs.ts';
 import type { Parts } from '../parts.ts';
 
 /** The service's own driver decides what a change consists of, also on other hosts. */
@@ -19,6 +21,44 @@ function noteRunning(vm: VmRecord, { port, pid, containerId }: Partial<BootedSer
   vm.port = port || vm.port;
   vm.pid = pid ?? null;
   if (containerId) vm.containerId = containerId;
+}
+
+/**
+ * Starts again what the record says, after something else has come to nothing. Where that fails too, the record says so;
+ * but while nobody over there can do anything, it stays as it is, and whoever finds them again starts it.
+ */
+export async function startAgain(parts: Parts, vm: VmRecord): Promise<void> {
+  try {
+    await boot(parts, vm);
+    console.log(`[envsvc] 环境 ${vm.id} 已重新启动`);
+  } catch (error) {
+    if (!(await parts.dispatch.isThere(vm))) return;
+    console.warn(`[envsvc] 环境 ${vm.id} 没能重新启动，标记为已停止：${describeError(error)}`);
+    vm.status = 'stopped';
+  }
+  settle(parts, vm);
+}
+
+/** Returns to the record as it was kept last, after a change that came to nothing. */
+export async function undo(parts: Parts, id: string): Promise<void> {
+  const vm = parts.store.take(id);
+  if (vm.status === 'running') await startAgain(parts, vm);
+  else settle(parts, vm);
+}
+
+/** Puts a package's code in, for the next start. What it refuses has changed nothing. */
+export async function placeCode(parts: Parts, vm: VmRecord, request: DeployPayload): Promise<Deployed> {
+  const { started, dispatch } = parts;
+  const state = started.all()[vm.id];
+  const asBefore = () => (state ? started.mark(vm.id, state) : started.forget(vm.id));
+  started.mark(vm.id, 'unsure');
+  const result = await dispatch.deploy(vm, request).catch((error) => {
+    if (!(error instanceof Unanswered)) asBefore();
+    throw error;
+  });
+  if (result.ok) vm.codeId = newId('code_', 4);
+  else asBefore();
+  return result;
 }
 
 export function markDeployed(vm: VmRecord, deployedBy: string): void {
@@ -67,6 +107,7 @@ export async function returnTo(parts: Parts, vm: VmRecord, snapshot: VmSnapshot)
   parts.started.mark(vm.id, 'unsure');
   const result = await parts.dispatch.rollback(vm, snapshot);
   if (!result.ok) throw new Error(result.reason || 'docker 回滚失败');
+  vm.codeId = newId('code_', 4);
   if (vm.appId) noteRunning(vm, result);
 }
 

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { readLines } from '#common';
 import { installDocker } from '#tests/doubles/docker';
 import { packApp, startEnvironments, type TestEnvironments } from '#tests/environments';
-import { tempDir, until } from '#tests/support';
+import { until } from '#tests/support';
 
 const folderOf = ({ folder }: TestEnvironments) => path.join(folder, 'services/var/envsvc');
 
@@ -159,12 +159,7 @@ test('changes wait for each other, reads for nobody, and who has left changes no
   const docker = await installDocker(t);
   const service = await startEnvironments(t, docker.env);
   const { id } = await service.create({ appId: 'pump' });
-  const sign = path.join(tempDir(t), 'go');
-  const artifact = packApp(
-    t,
-    '1.0.0',
-    `while (!fs.existsSync('${sign}')) await new Promise((r) => setTimeout(r, 20));`,
-  );
+  const artifact = packApp(t, '1.0.0', 'const healthy = () => opened;');
   const deploying = service.ask('POST', `/env/vms/${id}/deploy`, { artifact });
   await until('the app is being started', () => docker.running().length === 1);
   const leaving = new AbortController();
@@ -176,7 +171,7 @@ test('changes wait for each other, reads for nobody, and who has left changes no
   }
   leaving.abort();
   await assert.rejects(left);
-  fs.writeFileSync(sign, '');
+  await until('the app listens', () => fetch(`http://127.0.0.1:${docker.lastPort()}/open`).catch(() => null));
   const { status, body } = await deploying;
   assert.deepEqual([status, body.data.vm.appVersion], [200, '1.0.0']);
   await last;

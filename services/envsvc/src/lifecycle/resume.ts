@@ -1,9 +1,12 @@
-import { describeError } from '#common';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { VmRecord } from '#contracts/environments';
 import { askHealth } from '../adapters/health.ts';
 import type { Parts } from '../parts.ts';
+import { endUnfinished } from '../release/release.ts';
 import { hostIdOf, isRemote, LOCAL } from '../store/hosts.ts';
-import { boot, settle, usesContainers } from './back-end.ts';
+import { startAgain, usesContainers } from './back-end.ts';
+
+const LOOK_EVERY_MS = 10_000;
 
 /**
  * Starts again what ran when the service last ended and is silent now. Environments of other hosts wait until their
@@ -13,7 +16,28 @@ export async function resumeAll(parts: Parts): Promise<void> {
   parts.jobs.onArrival((hostId) => {
     resumeHost(parts, hostId).catch((error) => console.error(`[envsvc] 宿主 ${hostId} 的环境没能全部重新启动`, error));
   });
-  await resumeHost(parts, LOCAL);
+  if (parts.adapterState.available) await resumeHost(parts, LOCAL);
+}
+
+/** The container engine may come up after this service, or go away under a change. Runs until the process ends. */
+export async function watchDriver(parts: Parts): Promise<void> {
+  for (;;) {
+    await wait(LOOK_EVERY_MS, undefined, { ref: false });
+    await look(parts).catch((error) => console.error('[envsvc] 环境没能全部重新启动', error));
+  }
+}
+
+async function look(parts: Parts): Promise<void> {
+  const { adapterState, dispatch, started, store } = parts;
+  if (!adapterState.available) {
+    await dispatch.findDriver(adapterState);
+    if (adapterState.available) await resumeHost(parts, LOCAL);
+    return;
+  }
+  for (const [id, state] of Object.entries(started.all())) {
+    const vm = state === 'unsure' && store.findVm(id);
+    if (vm && (await dispatch.isThere(vm))) await store.withVmsWrite(() => resumeVm(parts, id));
+  }
 }
 
 async function resumeHost(parts: Parts, hostId: string): Promise<void> {
@@ -22,21 +46,15 @@ async function resumeHost(parts: Parts, hostId: string): Promise<void> {
 }
 
 async function resumeVm(parts: Parts, id: string): Promise<void> {
-  const { store, started, jobs } = parts;
+  const { store, started, unfinished } = parts;
+  if (!store.findVm(id)) return; // deleted before its turn came
+  if (unfinished.all()[id]) return endUnfinished(parts, id);
   const state = started.all()[id];
-  if (!state || !store.findVm(id)) return; // stopped or deleted before its turn came
+  if (!state) return; // nobody has started it, or somebody has stopped it meanwhile
   const vm = store.take(id);
   if (vm.status !== 'running') return started.forget(id);
   if (state === 'up' && (await stillRuns(parts, vm))) return;
-  try {
-    await boot(parts, vm);
-    console.log(`[envsvc] 环境 ${id} 已重新启动`);
-  } catch (error) {
-    if (isRemote(vm) && !jobs.isOnline(hostIdOf(vm))) return;
-    console.warn(`[envsvc] 环境 ${id} 没能重新启动，标记为已停止：${describeError(error)}`);
-    vm.status = 'stopped';
-  }
-  settle(parts, vm);
+  await startAgain(parts, vm);
 }
 
 /** Containers and other hosts outlive this service; its child processes end with it. */

@@ -1,6 +1,6 @@
 import { countWithin, describeError, newId, Refusal, textOf } from '#common';
 import type { PlanRecord, PlanResult, ReleasePlan, ReleaseStep } from '#contracts/environment-releases';
-import { markDeployed, returnTo, settle, snapshotOf } from '../lifecycle/back-end.ts';
+import { markDeployed, returnTo, settle, snapshotOf, undo } from '../lifecycle/back-end.ts';
 import type { Parts } from '../parts.ts';
 import { findBuild } from './builds.ts';
 import { type ReleaseOutcome, runRelease } from './release.ts';
@@ -116,6 +116,7 @@ async function rollbackVmTo(parts: Parts, { vmId, snapshotId }: Released): Promi
     settle(parts, vm);
     return { vmId, ok: true, error: null, appVersion: vm.appVersion };
   } catch (error) {
+    if (parts.store.findVm(vmId)) await undo(parts, vmId);
     return { vmId, ok: false, error: describeError(error), appVersion: null };
   }
 }

@@ -15,9 +15,10 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   const service = await startEnvironments(t, docker.env);
   const vm = await service.create({ appId: 'pump' });
   const answers = async () => (await service.ask('GET', '/apps/pump/api/')).body;
-  const consent = path.join(tempDir(t), 'consent');
-  fs.writeFileSync(consent, '');
-  const needsConsent = `if (!fs.existsSync('${consent}')) process.exit(3);`;
+  const settings = path.join(service.folder, 'services/var/envsvc/app-env/pump.env');
+  fs.mkdirSync(path.dirname(settings));
+  fs.writeFileSync(settings, 'CONSENT=yes\n');
+  const needsConsent = 'if (!process.env.CONSENT) process.exit(3);';
   const release = (version: string, code: string) =>
     service.ask('POST', `/env/vms/${vm.id}/release`, { version, artifact: packApp(t, version, code) });
 
@@ -44,10 +45,17 @@ test('a version that fails gives way to the code that ran before it', async (t) 
     if (failedAt === '部署') assert.match(body.data.steps[2].error, /^container_not_healthy: .*no pump/s);
   }
 
-  fs.rmSync(consent);
+  fs.rmSync(settings);
   const { body } = await release('4.0.0', 'process.exit(1);');
   assert.equal(body.message, '发布失败于「部署」，未回滚');
   assert.deepEqual([body.data.rolledBack, docker.running()], [false, []]);
+  const after = async () => (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
+  assert.deepEqual([(await after()).status, (await after()).appVersion], ['stopped', '1.0.0']);
+  const refused = await service.ask('POST', `/env/vms/${vm.id}/start`);
+  assert.deepEqual([refused.status, refused.body.reason], [500, 'start_failed']);
+  fs.writeFileSync(settings, 'CONSENT=yes\n');
+  assert.equal((await service.ask('POST', `/env/vms/${vm.id}/start`)).status, 200, 'what was missing is there again');
+  assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
 });
 
 test('a plan stops at the first environment that fails, and brings back those before it', async (t) => {

@@ -2,12 +2,23 @@ import { newId, textOf } from '#common';
 import type { DeployPayload, EnvRelease, ReleaseStep } from '#contracts/environment-releases';
 import type { VmRecord } from '#contracts/environments';
 import { FIRST_VERSION } from '../adapters/config.ts';
-import { addSnapshot, boot, markDeployed, returnTo, settle, usesContainers } from '../lifecycle/back-end.ts';
+import {
+  addSnapshot,
+  boot,
+  markDeployed,
+  placeCode,
+  returnTo,
+  settle,
+  snapshotOf,
+  usesContainers,
+} from '../lifecycle/back-end.ts';
 import { cut } from '../lifecycle/fields.ts';
 import type { Parts } from '../parts.ts';
 import { findBuild } from './builds.ts';
 import { findPackage } from './packages.ts';
-import { stepLog } from './steps.ts';
+import { type StepLog, stepLog } from './steps.ts';
+
+const MOST_RELEASES = 100_000;
 
 /** What became of a release to one environment. */
 export interface ReleaseOutcome {
@@ -27,32 +38,61 @@ export interface ReleaseOutcome {
  * it returns.
  */
 export async function runRelease(parts: Parts, vmId: string, asked: DeployPayload): Promise<ReleaseOutcome> {
+  await endUnfinished(parts, vmId);
   const vm = parts.store.take(vmId);
   const log = stepLog();
   const request = { ...asked };
-  const ready = await log.take('预检', () => preflight(parts, vm, request));
-  const snapshot = ready && (await log.take('快照（回滚点）', () => pointOfReturn(parts, vm)));
-  let rolledBack: boolean | undefined;
-  if (snapshot) {
-    const deployed = await log.take('部署', () => deploy(parts, vm, request));
-    const healthy = deployed && (await log.take('健康检查', () => checkHealth(parts, vm)));
-    rolledBack = !healthy && (await log.take('自动回滚', () => goBack(parts, vm))) !== null;
-  }
-  const failedAt = log.failedAt();
-  const release: EnvRelease = {
-    id: newId('rel_', 4),
+  const id = newId('rel_', 4);
+  const record = (outcome: Pick<EnvRelease, 'ok' | 'rolledBack'>): EnvRelease => ({
+    id,
     at: new Date().toISOString(),
     vmId,
     appId: textOf(request.appId) || textOf(vm.appId) || null,
     version: textOf(request.version) || FIRST_VERSION,
     environmentId: parts.settings.environmentId,
-    ok: !failedAt,
-    rolledBack: Boolean(rolledBack),
+    ...outcome,
     steps: log.steps,
-    entry: failedAt ? null : entryOf(vm),
-  };
+    entry: outcome.ok ? entryOf(vm) : null,
+  });
+
+  const ready = await log.take('预检', () => preflight(parts, vm, request));
+  const snapshot = ready && (await log.take('快照（回滚点）', () => pointOfReturn(parts, vm)));
+  let rolledBack: boolean | undefined;
+  if (snapshot) {
+    const { snapshotId } = snapshot;
+    parts.unfinished.keep({ release: record({ ok: false, rolledBack: false }), snapshotId });
+    const deployed = await log.take('部署', () => deploy(parts, vm, request));
+    const healthy = deployed && (await log.take('健康检查', () => checkHealth(parts, vm)));
+    rolledBack = !healthy && (await wayBack(parts, vm, snapshotId, log));
+  }
+  const failedAt = log.failedAt();
+  const release = record({ ok: !failedAt, rolledBack: Boolean(rolledBack) });
   parts.releases.append(release);
+  if (release.ok || rolledBack) parts.unfinished.forget(vmId);
   return { ok: !failedAt, failedAt, steps: log.steps, rolledBack, release, snapshotId: snapshot?.snapshotId };
+}
+
+/**
+ * Brings back the version before a release that broke off, whatever answers there now, and writes down that the release
+ * has failed. While nobody over there can do anything, all stays as it is.
+ */
+export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
+  const { releases, unfinished, store, dispatch } = parts;
+  const note = unfinished.all()[vmId];
+  if (!note) return;
+  const { release, snapshotId } = note;
+  const [told] = await releases.newest({ match: ({ id }) => id === release.id, limit: 1, lines: MOST_RELEASES });
+  if (told?.ok || told?.rolledBack) return unfinished.forget(vmId); // the end came between the two notes
+  const vm = store.take(vmId);
+  if (!(await dispatch.isThere(vm))) return;
+  const reached = (vm.deployedAt ?? '') > release.at ? '健康检查' : '部署';
+  const log = stepLog([...release.steps, { name: reached, ok: false, ms: 0, error: '发布中断：服务或宿主停过' }]);
+  const rolledBack = await wayBack(parts, vm, snapshotId, log);
+  console.warn(
+    `[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${rolledBack ? '已回到原版本' : '原版本没能起来'}`,
+  );
+  if (!told) releases.append({ ...release, at: new Date().toISOString(), rolledBack, steps: log.steps });
+  if (rolledBack) unfinished.forget(vmId);
 }
 
 /** Completes the request, so that the driver gets a package that is there and is the one that was meant. */
@@ -81,7 +121,7 @@ async function pointOfReturn(parts: Parts, vm: VmRecord) {
 
 async function deploy(parts: Parts, vm: VmRecord, request: DeployPayload) {
   if (usesContainers(parts)) {
-    const result = await parts.dispatch.deploy(vm, request);
+    const result = await placeCode(parts, vm, request);
     if (!result.ok) throw new Error(result.message || result.reason || 'docker 部署失败');
   }
   Object.assign(vm, { appId: request.appId, appVersion: request.version });
@@ -97,10 +137,21 @@ async function checkHealth({ dispatch }: Parts, vm: VmRecord) {
   return { status };
 }
 
+/** Where the version before doesn't come up either, nothing is left to run. */
+async function wayBack(parts: Parts, vm: VmRecord, snapshotId: string, log: StepLog): Promise<boolean> {
+  if (await log.take('自动回滚', () => goBack(parts, vm, snapshotId))) return true;
+  if (await parts.dispatch.isThere(vm)) {
+    await parts.dispatch.stopService(vm).catch(() => {});
+    settle(parts, { ...parts.store.take(vm.id), status: 'stopped' });
+  }
+  return false;
+}
+
 /** An environment that was stopped when the release came is stopped after it. */
-async function goBack(parts: Parts, vm: VmRecord) {
+async function goBack(parts: Parts, vm: VmRecord, snapshotId: string) {
   const { status } = vm;
-  const snapshot = vm.snapshots.at(-1)!; // the release has just taken it
+  const snapshot = snapshotOf(vm, snapshotId);
+  if (!snapshot) throw new Error('no_snapshot');
   await returnTo(parts, vm, snapshot);
   if (status !== vm.status) await parts.dispatch.stopService(vm);
   vm.status = status;

@@ -2,15 +2,15 @@ import { describeError } from '#common';
 import type { ReleaseStep, ReleaseStepName } from '#contracts/environment-releases';
 
 /** The steps of one release as they are taken. */
-interface StepLog {
+export interface StepLog {
   steps: ReleaseStep[];
   /** Takes a step and gives what it produced, or null when it failed. */
   take<T extends object>(name: ReleaseStepName, act: () => Promise<T> | T): Promise<T | null>;
   failedAt(): ReleaseStepName | null;
 }
 
-export function stepLog(): StepLog {
-  const steps: ReleaseStep[] = [];
+/** `steps`: those that were taken before. */
+export function stepLog(steps: ReleaseStep[] = []): StepLog {
   return {
     steps,
     async take(name, act) {

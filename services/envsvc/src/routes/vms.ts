@@ -4,7 +4,7 @@ import { DriverRefusal, deleteVm, deployVm, rollBackVm, snapshotVm, startVm, sto
 import { createVm } from '../lifecycle/create.ts';
 import { patchVm } from '../lifecycle/patch.ts';
 import type { Parts } from '../parts.ts';
-import { entryOf } from '../release/release.ts';
+import { endUnfinished, entryOf } from '../release/release.ts';
 import { publicVm } from '../store/public-vm.ts';
 import { notFound } from './not-found.ts';
 import { inTurn } from './turns.ts';
@@ -18,7 +18,10 @@ export function vmRoutes(parts: Parts): RouteSpec[] {
       'POST',
       `/env/vms/:id/${name}`,
       known,
-      inTurn(parts, ({ params, body }) => act(params.id!, asRecord(body))),
+      inTurn(parts, async ({ params, body }) => {
+        await endUnfinished(parts, params.id!);
+        return act(params.id!, asRecord(body));
+      }),
     );
 
   return [

@@ -1,5 +1,5 @@
 import { describeError, serial } from '#common';
-import type { PublicVm } from '#contracts/environments';
+import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
 import type { ReviewEnvironment } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
@@ -19,7 +19,6 @@ export interface Staging {
   cleanupReviewEnv(appId: string, version: string): Promise<void>;
 }
 
-const MADE_BY = 'market:review';
 const SIZE = { cpu: 1, memMB: 512, diskGB: 10 };
 
 type Outcome = Omit<ReviewEnvironment, 'version' | 'at'>;
@@ -49,14 +48,14 @@ export function createStaging(
       if (!made.envId) return { ok: false, error: made.error };
       envId = made.envId;
     }
-    const { ok, skipped, reason, message } = await deployment.deployToEnv(envId, appId, version, meta, MADE_BY);
+    const { ok, skipped, reason, message } = await deployment.deployToEnv(envId, appId, version, meta, MADE_FOR_REVIEW);
     if (skipped) return { ok: true, envId, skipped: reason || 'artifact_skipped' };
     return ok ? { ok, envId } : { ok: false, envId, error: reason || message || 'deploy_failed' };
   }
 
   async function create(appId: string): Promise<{ envId?: string; error: string }> {
     const wanted = { name: reviewEnvNameOf(appId), envType: 'staging', ...SIZE, purpose: '审核环境', appId };
-    const reply = await environments.change<PublicVm>('POST', '/env/vms', { ...wanted, createdBy: MADE_BY });
+    const reply = await environments.change<PublicVm>('POST', '/env/vms', { ...wanted, createdBy: MADE_FOR_REVIEW });
     const error = reply.reason || 'create_failed';
     if (!reply.timedOut) return { envId: (reply.ok && reply.data?.id) || undefined, error };
     const found = await findReviewEnv(environments, appId); // it may have come into being all the same
