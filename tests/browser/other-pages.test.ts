@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { PASSWORD, startMarket } from '../market/market.ts';
 import { serve, setEnv } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, say } from './chat-page.ts';
@@ -62,15 +63,38 @@ test('no page but the client’s own acts as the user, whatever it tries', async
   assert.equal((await client.gateway.get('/auth/status')).body.data.initialized, false);
 });
 
-test('no other page puts a question to the agent', async (t) => {
+test('no other page puts a question to the agent, nor has the client’s pages or the market’s do it', async (t) => {
+  const market = await startMarket(t);
+  await market.person('li@example.com');
+  setEnv(t, { MARKET_BASE: market.url });
   const client = await startClient(t);
+  const question = encodeURIComponent('/chat.html?q=hello');
+  const ways: [address: string, shown: string][] = [
+    ['chat.html?q=hello', 'chat.html'],
+    [`shell.html?embed=1&src=${question}`, 'catalog.html'],
+    [`embed-demo.html?market=${question}`, 'market/'],
+    [`market/user/?redirect=${question}`, 'chat.html'],
+  ];
   const elsewhere = await serve(t, (_req, res) => {
-    res.writeHead(200, { 'content-type': 'text/html' }).end(`<a href="${client.page('chat.html?q=hello')}">here</a>`);
+    const links = ways.map(([address]) => `<a href="${client.page(address)}">${address}</a>`);
+    res.writeHead(200, { 'content-type': 'text/html' }).end(links.join(' '));
   });
-  const page = await openPage(t, elsewhere);
-  const arrived = page.waitForResponse((reply) => reply.url().includes('/chat.html') && reply.ok());
-  await page.getByText('here').click();
-  assert.equal(new URL((await arrived).url()).searchParams.get('q'), null);
+  const page = await openPage(t, client.page('market/user/'));
+  const person = { identifier: 'li@example.com', password: PASSWORD };
+  const signedIn = await page.request.post(client.page('market/api/v1/users/login'), { data: person });
+  assert.equal(signedIn.status(), 200);
+  const questions: string[] = [];
+  page.on('response', (reply) => {
+    if (reply.ok() && new URL(reply.url()).searchParams.has('q')) questions.push(reply.url());
+  });
+  for (const [address, shown] of ways) {
+    await page.goto(elsewhere.replace('127.0.0.1', 'website.example'));
+    const arrived = page.waitForResponse((reply) => reply.ok() && reply.url().startsWith(client.page(shown)));
+    await page.getByText(address, { exact: true }).click();
+    await (await arrived).finished();
+  }
+  await page.waitForFunction('document.readyState === "complete"');
+  assert.deepEqual(questions, []);
 });
 
 test('the client’s page shows and opens what the gateway keeps for the user', async (t) => {

@@ -76,22 +76,26 @@ test('pages are sent with the gateway address, and nothing from outside their fo
   assert.equal(withGateway(own, 'http://x'), own);
 });
 
-test('nobody else puts words into a page', async (t) => {
+test('only for whoever opened the address itself does a page act on what stands in it', async (t) => {
   const base = await pageServer(t);
-  const link = '/chat.html?session=x&q=rm';
-  const others: Record<string, string>[] = [
-    { 'sec-fetch-site': 'cross-site' },
-    { 'sec-fetch-site': 'same-site' },
-    { referer: 'http://127.0.0.1:5/' },
+  const link = '/chat.html?q=rm&session=x&src=%2Fchat.html%3Fq%3Drm&market=%2F';
+  const cases: [who: string, headers: Record<string, string>, counts: boolean][] = [
+    ['a program', {}, true],
+    ['somebody who typed it', { 'sec-fetch-site': 'none' }, true],
+    ['a page of the client, which somebody else told where to lead', { 'sec-fetch-site': 'same-origin' }, false],
+    ['the same in an older browser', { referer: `${base}/market/user/` }, false],
+    ['a form of it', { origin: base }, false],
+    ['a website', { 'sec-fetch-site': 'cross-site' }, false],
+    ['one whose name leads here', { 'sec-fetch-site': 'none', host: 'elsewhere.example' }, false],
+    ['a page of another program', { 'sec-fetch-site': 'same-site' }, false],
+    ['the same in an older browser', { referer: 'http://127.0.0.1:5/' }, false],
   ];
-  for (const headers of others) {
+  for (const [who, headers, counts] of cases) {
     const { status, headers: reply } = await ask(base, link, headers);
-    assert.deepEqual([status, reply.location], [302, '?session=x'], JSON.stringify(headers));
+    assert.deepEqual([status, reply.location], counts ? [200, undefined] : [302, '?session=x'], who);
   }
   const crafted = await ask(base, `//elsewhere${link}`, { 'sec-fetch-site': 'cross-site' });
   assert.equal(crafted.headers.location, '?session=x', 'never leads to another host');
-  assert.equal((await ask(base, link)).status, 200);
-  assert.equal((await ask(base, link, { 'sec-fetch-site': 'same-origin' })).status, 200);
 });
 
 test('calls go to the services of the active profile, with credentials that pages never hold', async (t) => {

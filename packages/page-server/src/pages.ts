@@ -15,6 +15,9 @@ const TYPES: Record<string, string> = {
   '.png': 'image/png',
 };
 
+/** What a page acts on at once: the chat sends this text, and frames show what stands at these addresses. */
+const ACTED_ON = ['q', 'src', 'market'];
+
 /** Sends a file of the pages folder; a page learns the gateway's address on the way. */
 export async function servePage(
   req: IncomingMessage,
@@ -23,8 +26,9 @@ export async function servePage(
 ): Promise<void> {
   const file = asked && fileOf(root, asked.pathname);
   const type = file ? (TYPES[path.extname(file)] ?? 'application/octet-stream') : '';
-  if (type.startsWith('text/html') && asked?.searchParams.has('q') && !isUser(req)) {
-    asked.searchParams.delete('q'); // a page may act on this text at once, so nobody else gets to write it
+  const orders = type.startsWith('text/html') ? ACTED_ON.filter((name) => asked?.searchParams.has(name)) : [];
+  if (asked && orders.length > 0 && !isOpenedByUser(req)) {
+    for (const name of orders) asked.searchParams.delete(name);
     res.writeHead(302, { location: `?${asked.searchParams}` }).end(); // relative: the path may look like another host
     return;
   }
@@ -35,6 +39,15 @@ export async function servePage(
   }
   res.writeHead(200, { 'content-type': type });
   res.end(type.startsWith('text/html') ? withGateway(body.toString('utf8'), gateway) : body);
+}
+
+/**
+ * Whether somebody typed the address or opened it with a program. The client's own pages never write orders into an
+ * address, but they may follow one that a website gave them.
+ */
+function isOpenedByUser(req: IncomingMessage): boolean {
+  const { 'sec-fetch-site': site, origin, referer } = req.headers;
+  return isUser(req) && (site === 'none' || [site, origin, referer].every((told) => told === undefined));
 }
 
 function fileOf(root: string, pathname: string): string | null {
