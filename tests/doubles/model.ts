@@ -2,8 +2,13 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { TestContext } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serve } from '../support.ts';
-import { writeReply } from './model/reply.ts';
-import { blocksOf, faultOf, type ModelBlock, type ModelRequest } from './model/rules.ts';
+import { readCompletions, writeCompletions } from './model/completions.ts';
+import { type ReplyWriter, writeMessages } from './model/reply.ts';
+import { faultOf, type ModelRequest, type ModelRules } from './model/rules.ts';
+import { type ModelStep, nextRefusal, nextSteps } from './model/script.ts';
+
+export type { ModelRules } from './model/rules.ts';
+export { type ModelStep, modelScript } from './model/script.ts';
 
 /**
  * A model endpoint that answers what the user's message tells it to. A message without a script is echoed.
@@ -29,12 +34,17 @@ import { blocksOf, faultOf, type ModelBlock, type ModelRequest } from './model/r
  *
  * Entries that were not used up go on through later messages without a script. `modelScript` writes such a message.
  * A sub-agent's prompt may hold a script of its own.
+ *
+ * `rules` makes it as strict, or as odd, as one of the real endpoints.
  */
 export interface ScriptedModel {
   /** For `DEEPSEEK_BASE_URL`. */
   url: string;
-  /** Every request so far, oldest first, the refused ones too. */
+  /** Every question so far, oldest first, the refused ones too. */
   requests: ModelRequest[];
+  /** The path of every question that was tried to put, also where it takes none. */
+  visits: string[];
+  rules: ModelRules;
   /** The longest conversation that it takes, in characters. */
   window: number;
   /** The most that it lets a caller ask for as `max_tokens`. */
@@ -43,164 +53,118 @@ export interface ScriptedModel {
   release(name: string): void;
 }
 
-export type ModelStep =
-  | string
-  | { text: string; times: number }
-  | { tool: string; input?: unknown }
-  | { thinking: string }
-  | { held: string }
-  | { wait: number }
-  | { hang: true }
-  | { break: true }
-  | { fail: string }
-  | { stop: string }
-  | { error: number; times?: number; message?: string; retryAfter?: number };
-
-export function modelScript(...answers: (ModelStep | ModelStep[])[]): string {
-  return `MODEL:${JSON.stringify(answers)}`;
-}
-
-export async function startModel(t: TestContext): Promise<ScriptedModel> {
+export async function startModel(t: TestContext, rules: ModelRules = {}): Promise<ScriptedModel> {
   const gates = new Map<string, PromiseWithResolvers<void>>();
   const gate = (name: string) => gates.getOrInsertComputed(name, () => Promise.withResolvers<void>());
   const model: ScriptedModel = {
     url: '',
     requests: [],
+    visits: [],
+    rules,
     window: Infinity,
     longestAnswer: Infinity,
     release: (name) => gate(name).resolve(),
   };
   const asked = new Map<string, number>();
+  let free = Promise.resolve();
+  const turn = (res: ServerResponse) => {
+    const before = free;
+    if (model.rules.oneAtATime) free = new Promise((resolve) => res.once('close', resolve));
+    return before;
+  };
   const server = createServer((req, res) => {
-    answer(req, res, model, asked, (name) => gate(name).promise).catch((error) => refuse(res, 500, String(error)));
+    answer(req, res, model, { asked, turn, held: (name) => gate(name).promise }).catch((error) => {
+      refuse(res, 500, String(error));
+    });
   });
   model.url = await serve(t, server);
   return model;
 }
 
-async function answer(
-  req: IncomingMessage,
-  res: ServerResponse,
-  { requests, window, longestAnswer }: ScriptedModel,
-  asked: Map<string, number>,
-  held: (name: string) => Promise<void>,
-): Promise<void> {
-  if (req.method !== 'POST' || req.url !== '/v1/messages') return refuse(res, 404, `no such path: ${req.url}`);
+interface Memory {
+  /** How often each conversation came. */
+  asked: Map<string, number>;
+  turn(res: ServerResponse): Promise<void>;
+  held(name: string): Promise<void>;
+}
+
+async function answer(req: IncomingMessage, res: ServerResponse, model: ScriptedModel, memory: Memory): Promise<void> {
+  const { rules } = model;
+  const { doors = { '/v1/messages': 'messages' }, lists = [], models } = rules;
+  const path = req.url ?? '';
+  const form = req.method === 'POST' ? doors[path] : undefined;
+  if (req.method === 'POST') model.visits.push(path);
   const chunks: Buffer[] = [];
   for await (const chunk of req) chunks.push(chunk);
-  const request = { key: String(req.headers['x-api-key'] ?? ''), body: JSON.parse(Buffer.concat(chunks).toString()) };
-  requests.push(request);
-  if (!request.key || request.key === 'bad-key') return refuse(res, 401, 'invalid x-api-key');
-  const fault = req.headers['anthropic-version'] ? faultOf(request.body) : 'anthropic-version: header is required';
-  if (fault) return refuse(res, 400, fault);
-  const { max_tokens: most } = request.body;
-  if (most > longestAnswer) return refuse(res, 400, `max_tokens: ${most} > ${longestAnswer}, the most for this model`);
-  const length = JSON.stringify(request.body.messages).length;
-  if (length > window) return refuse(res, 400, `prompt is too long: ${length} > ${window}`);
+  const bearer = /^Bearer (.+)$/.exec(req.headers.authorization ?? '')?.[1];
+  const key = bearer ?? (rules.bearerAlone || form === 'completions' ? '' : String(req.headers['x-api-key'] ?? ''));
+  if (form || lists.includes(path)) {
+    if (!key || key === 'bad-key') return refuse(res, 401, 'invalid api key');
+  }
+  if (!form) {
+    if (lists.includes(path)) return sendJson(res, 200, { data: (models ?? ['any']).map((id) => ({ id })) });
+    if (rules.pages) return void res.writeHead(200, { 'content-type': 'text/html' }).end('<title>Console</title>');
+    return refuse(res, 404, `no such path: ${path}`);
+  }
 
-  const steps = nextSteps(request.body.messages);
-  const refusal = nextRefusal(steps, request.body, asked);
+  const asked = JSON.parse(Buffer.concat(chunks).toString());
+  const body = form === 'completions' ? readCompletions(asked) : asked;
+  if (typeof body === 'string') return refuse(res, 400, body);
+  model.requests.push({ path, key, body });
+  if (models && !models.includes(body.model)) return refuse(res, 404, `The model \`${body.model}\` does not exist.`);
+  const fault =
+    form === 'messages' && !req.headers['anthropic-version']
+      ? 'anthropic-version: header is required'
+      : (faultOf(body, rules) ?? sizeFault(model, body));
+  const write = () =>
+    form === 'messages'
+      ? writeMessages(res, body, rules)
+      : writeCompletions(res, body, asked.stream_options?.include_usage === true);
+  if (fault) return rules.refusesInStream ? write().fail('invalid_request_error', fault) : refuse(res, 400, fault);
+  if (!body.stream) return sendJson(res, 200, shortAnswer(form));
+
+  const steps = nextSteps(body.messages);
+  const refusal = nextRefusal(steps, body, memory.asked);
   if (refusal) {
     return refuse(res, refusal.error, refusal.message ?? `scripted ${refusal.error}`, refusal.retryAfter ?? 0);
   }
-  await stream(res, request.body, steps, held);
+  await memory.turn(res);
+  await stream(res, body, steps, { write, held: memory.held, silent: rules.silent });
 }
 
-/** The refusal whose turn it is when the same question comes again and again. */
-function nextRefusal(steps: ModelStep[], body: ModelRequest['body'], asked: Map<string, number>): Refusal | undefined {
-  const question = JSON.stringify(body.messages);
-  let before = asked.get(question) ?? 0;
-  asked.set(question, before + 1);
-  return steps.filter(isRefusal).find(({ times = Number.POSITIVE_INFINITY }) => {
-    before -= times;
-    return before < 0;
-  });
+function sizeFault({ window, longestAnswer }: ScriptedModel, body: ModelRequest['body']): string | null {
+  const { max_tokens: most } = body;
+  if (most > longestAnswer) return `max_tokens: ${most} > ${longestAnswer}, the most for this model`;
+  const length = JSON.stringify(body.messages).length;
+  return length > window ? `prompt is too long: ${length} > ${window}` : null;
 }
 
-type Refusal = Extract<ModelStep, { error: number }>;
-
-function isRefusal(step: ModelStep): step is Refusal {
-  return typeof step === 'object' && 'error' in step;
-}
-
-function textOf(block: ModelBlock): string {
-  return block.text ?? '';
-}
-
-function isScript(text: string): boolean {
-  return text.includes(MARK);
-}
-
-function nextSteps(messages: ModelRequest['body']['messages']): ModelStep[] {
-  const said = messages.map(({ role, content }) => (role === 'user' ? blocksOf(content).map(textOf) : []));
-  const asked = said.findLastIndex((texts) => texts.some(isScript));
-  const script = said[asked]?.findLastIndex(isScript) ?? 0;
-  const answers = asked < 0 ? [] : answersOf(scriptIn(said[asked]![script]!));
-  // an answer of which nothing stays was given too, when the user's side went on speaking after it
-  const lost = (said[asked]?.length ?? 1) - 1 - script;
-  const given = messages.slice(asked + 1).filter(({ role }) => role === 'assistant').length + lost;
-  return (
-    answers[given] ??
-    said
-      .at(-1)!
-      .join('')
-      .match(/.{1,8}/gsu) ?? ['OK']
-  );
-}
-
-/** An entry that only refuses belongs to the answer after it. */
-function answersOf(script: (ModelStep | ModelStep[])[]): ModelStep[][] {
-  const answers: ModelStep[][] = [];
-  let steps: ModelStep[] = [];
-  for (const entry of script) {
-    steps.push(...[entry].flat());
-    if (steps.every(isRefusal)) continue;
-    answers.push(steps);
-    steps = [];
-  }
-  return steps.length ? [...answers, steps] : answers;
-}
-
-const MARK = 'MODEL:[';
-
-/** The last script of a message: earlier ones belong to quoted messages. */
-function scriptIn(text: string): (ModelStep | ModelStep[])[] {
-  let found = [];
-  for (let at = text.indexOf(MARK); at >= 0; at = text.indexOf(MARK, at)) {
-    const start = at + MARK.length - 1;
-    at = endOfList(text, start);
-    found = JSON.parse(text.slice(start, at));
-  }
-  return found;
-}
-
-function endOfList(text: string, start: number): number {
-  let depth = 0;
-  for (const token of text.slice(start).matchAll(/"(?:[^"\\]|\\.)*"|[[\]]/g)) {
-    if (token[0] === '[') depth++;
-    if (token[0] === ']' && --depth === 0) return start + token.index + 1;
-  }
-  throw new Error(`the script has no end: ${text.slice(start, start + 80)}`);
+/** For a question that only tries whether there would be an answer. */
+function shortAnswer(form: 'messages' | 'completions'): object {
+  return form === 'messages'
+    ? { type: 'message', role: 'assistant', content: [{ type: 'text', text: 'O' }], stop_reason: 'max_tokens' }
+    : { choices: [{ index: 0, message: { role: 'assistant', content: 'O' }, finish_reason: 'length' }] };
 }
 
 async function stream(
   res: ServerResponse,
   body: ModelRequest['body'],
   steps: ModelStep[],
-  held: (name: string) => Promise<void>,
+  { write, held, silent }: Pick<Memory, 'held'> & { write(): ReplyWriter; silent?: boolean },
 ): Promise<void> {
-  const reply = writeReply(res, body);
+  let writer = silent ? undefined : write();
+  const reply = () => (writer ??= write());
   let stop = 'end_turn';
   for (const step of steps) {
-    if (typeof step === 'string') reply.text(step);
-    else if ('text' in step) for (let n = 0; n < step.times; n++) reply.text(step.text);
-    else if ('thinking' in step) reply.thinking(step.thinking);
+    if (typeof step === 'string') reply().text(step);
+    else if ('text' in step) for (let n = 0; n < step.times; n++) reply().text(step.text);
+    else if ('thinking' in step) reply().thinking(step.thinking);
     else if ('held' in step) await held(step.held);
     else if ('wait' in step) await wait(step.wait);
     else if ('stop' in step) stop = step.stop;
     else if ('hang' in step) return;
     else if ('break' in step) return void res.socket?.end();
-    else if ('fail' in step) return reply.fail(step.fail);
+    else if ('fail' in step) return reply().fail(step.fail, `scripted ${step.fail}`);
     else if ('tool' in step) {
       // a tool server's tools are offered under longer names
       const names = (body.tools ?? []).map(({ name }) => name);
@@ -212,18 +176,21 @@ async function stream(
           const [cut, mark] = own(name).split(/_(?=[0-9a-f]{8}$)/);
           return mark && step.tool.replace(/[^\w-]/g, '_').startsWith(cut!);
         });
-      reply.tool(offered ?? step.tool, step.input ?? {});
+      reply().tool(offered ?? step.tool, step.input ?? {});
       stop = 'tool_use';
     }
   }
-  reply.end(stop);
+  reply().end(stop);
 }
 
 function refuse(res: ServerResponse, status: number, message: string, retryAfter?: number): void {
   if (res.headersSent) return void res.destroy();
-  const headers = retryAfter === undefined ? {} : { 'retry-after': String(retryAfter) };
-  res.writeHead(status, { 'content-type': 'application/json', ...headers });
-  res.end(JSON.stringify({ type: 'error', error: { type: ERROR_TYPES[status] ?? 'api_error', message } }));
+  const headers: Record<string, string> = retryAfter === undefined ? {} : { 'retry-after': String(retryAfter) };
+  sendJson(res, status, { type: 'error', error: { type: ERROR_TYPES[status] ?? 'api_error', message } }, headers);
+}
+
+function sendJson(res: ServerResponse, status: number, body: object, headers: Record<string, string> = {}): void {
+  res.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
 }
 
 const ERROR_TYPES: Record<number, string> = {

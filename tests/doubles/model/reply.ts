@@ -1,8 +1,17 @@
 import type { ServerResponse } from 'node:http';
-import { type ModelRequest, signatureOf } from './rules.ts';
+import { type ModelRequest, type ModelRules, signatureOf } from './rules.ts';
+
+/** Writes a reply as its interface has it. */
+export interface ReplyWriter {
+  text(text: string): void;
+  thinking(thinking: string): void;
+  tool(name: string, input: unknown): void;
+  fail(type: string, message: string): void;
+  end(stop: string): void;
+}
 
 /** Writes the events of a reply, with the pieces of one kind that follow each other in one block. */
-export function writeReply(res: ServerResponse, body: ModelRequest['body']) {
+export function writeMessages(res: ServerResponse, body: ModelRequest['body'], rules: ModelRules): ReplyWriter {
   let index = -1;
   let open = '';
   let written = 0;
@@ -11,6 +20,7 @@ export function writeReply(res: ServerResponse, body: ModelRequest['body']) {
     written += JSON.stringify(data).length;
     res.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`);
   };
+  const read = { input_tokens: tokensOf(body) };
   const close = (stop = '') => {
     const whole = open === 'thinking' && stop !== 'max_tokens';
     if (whole)
@@ -27,31 +37,44 @@ export function writeReply(res: ServerResponse, body: ModelRequest['body']) {
   const delta = (type: string, piece: object) => send('content_block_delta', { index, delta: { type, ...piece } });
 
   res.writeHead(200, { 'content-type': 'text/event-stream' });
-  const usage = { input_tokens: Math.ceil(JSON.stringify(body).length / 4), output_tokens: 1 };
-  send('message_start', { message: { id: 'msg_1', role: 'assistant', model: body.model, content: [], usage } });
+  const usage = { input_tokens: 0, ...(!rules.usageAtEnd && read), output_tokens: 1 };
+  const { model } = body;
+  const message = { id: 'msg_1', type: 'message', role: 'assistant', model, content: [], stop_reason: null, usage };
+  send('message_start', { message });
   return {
-    text(text: string) {
+    text(text) {
       if (open !== 'text') start('text', { text: '' });
       delta('text_delta', { text });
     },
-    thinking(thinking: string) {
-      if (open !== 'thinking') start('thinking', { thinking: '' });
+    thinking(thinking) {
+      if (open !== 'thinking') start('thinking', { thinking: '', signature: '' });
       thoughts += thinking;
       delta('thinking_delta', { thinking });
     },
-    tool(name: string, input: unknown) {
+    tool(name, input) {
       start('tool_use', { id: `toolu_${body.messages.length}_${index + 1}`, name, input: {} });
-      for (const piece of JSON.stringify(input).match(/.{1,40}/gs)!) delta('input_json_delta', { partial_json: piece });
+      for (const piece of piecesOf(input)) delta('input_json_delta', { partial_json: piece });
     },
-    fail(type: string) {
-      send('error', { error: { type, message: `scripted ${type}` } });
+    fail(type, message) {
+      if (rules.refusesInStream === 'bare') {
+        res.write(`event: error\ndata: ${JSON.stringify({ code: 400, message, type })}\n\n`);
+      } else send('error', { error: { type, message } });
       res.end();
     },
-    end(stop: string) {
+    end(stop) {
       close(stop);
-      send('message_delta', { delta: { stop_reason: stop }, usage: { output_tokens: Math.ceil(written / 4) } });
+      const usage = { ...(rules.usageAtEnd && read), output_tokens: Math.ceil(written / 4) };
+      send('message_delta', { delta: { stop_reason: stop, stop_sequence: null }, usage });
       send('message_stop');
       res.end();
     },
   };
+}
+
+export function piecesOf(input: unknown): string[] {
+  return JSON.stringify(input).match(/.{1,40}/gs)!;
+}
+
+export function tokensOf(body: ModelRequest['body']): number {
+  return Math.ceil(JSON.stringify(body).length / 4);
 }
