@@ -141,7 +141,7 @@ test('failures end the run with a text that says which', async (t) => {
   const cases: [string, Promise<Run>, RegExp][] = [
     ['no key', run('x', { env: { DEEPSEEK_API_KEY: '' } }), /no API key/],
     ['wrong key', run('x', { env: { DEEPSEEK_API_KEY: 'bad-key' } }), /401/],
-    ['a wrong address', run('x', { env: { DEEPSEEK_BASE_URL: `${model.url}/v1` } }), /HTTP_404 not_found_error/],
+    ['a wrong address', run('x', { env: { DEEPSEEK_BASE_URL: `${model.url}/chat` } }), /HTTP_404 not_found_error/],
     ['no session', run('x', { session: 'session-1234' }), /^session "session-1234" does not exist\n$/],
     ['a session elsewhere', run('x', { session: '../etc' }), /does not exist/],
     ['limits that last', run([{ error: 429, message: 'slow down' }]), /429 rate_limit_error: slow down/],
@@ -250,7 +250,6 @@ test('a session stopped amid a tool call can be continued', async (t) => {
     [
       ['tool_result', false],
       ['tool_result', true],
-      ['text', undefined],
     ],
   );
 });

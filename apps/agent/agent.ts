@@ -46,7 +46,8 @@ async function converse(agent: Agent): Promise<string> {
     const reply = await think(agent);
     answer += textOf(reply);
     for (const call of reply.calls) noteResult(call, await act(agent, call));
-    if (reply.fault || (reply.stopReason === 'max_tokens' && reply.calls.length === 0)) {
+    const unfinished = reply.stopReason === 'max_tokens' || !textOf(reply).trim(); // some models end once they have thought
+    if (reply.fault || (unfinished && reply.calls.length === 0)) {
       takeUp(agent.session, reply, ++breaks);
       continue;
     }

@@ -3,6 +3,9 @@ import type { Message } from './model/question.ts';
 import { shorterOf } from './model/room.ts';
 import { acceptable } from './model/wording.ts';
 
+/** Stands between results and the next words of the user: some models take them in this order alone. */
+const STOPPED = { type: 'text', text: '（到这里停止了）' };
+
 /** What the model is told of a session, put together from its events in a form that endpoints accept. */
 export class Conversation {
   messages: Message[];
@@ -33,12 +36,14 @@ export class Conversation {
       case 'context/message':
         this.#closePartial();
         this.#closeCalls();
+        if (this.messages.at(-1)?.content.at(-1)?.type === 'tool_result') this.#add('assistant', [STOPPED]);
         this.#add('user', event.data.content);
         break;
       case 'context/shortened':
         for (let n = 0; n < event.data.times; n++) this.messages = shorterOf(this.messages) ?? this.messages;
         break;
       case 'context/withdrawn':
+        this.#partial = '';
         this.messages.at(-1)?.content.pop();
         if (this.messages.at(-1)?.content.length === 0) this.messages.pop();
     }

@@ -63,7 +63,11 @@ test('what endpoints refuse in an answer does not come back to them, also from a
   assert.equal(next.code, 0, next.stderr);
   assert.deepEqual(told().slice(1), [
     ['assistant', 'tool_use'],
-    ['user', 'tool_result', '继续'],
+    ['user', 'tool_result'],
+    ['assistant', '（到这里停止了）'],
+    ['user', '到这里还没有写出回答，也没有调用工具。请少想一些，直接回答。'],
+    ['assistant', '好'],
+    ['user', '继续'],
   ]);
 });
 
@@ -112,5 +116,6 @@ test('an answer may be long, as long as the model lets it', async (t) => {
   assert.deepEqual([second.code, second.answer], [0, '好吧']);
   assert.match(told()[0]!.at(-1)!, /少想一些/);
   const never = await run([thinking, thinking]);
-  assert.deepEqual([never.code, never.answer.includes('一直在思考')], [1, true]);
+  assert.deepEqual([never.code, never.answer], [1, '']);
+  assert.match(never.stderr, /模型一直没有写出回答/);
 });

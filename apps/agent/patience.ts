@@ -15,8 +15,9 @@ export function takeUp(session: Session, reply: Reply, breaks: number): void {
     if (breaks > MOST_BREAKS) throw reply.fault ?? new GaveUp('模型的回答总是写不完，请把问题拆小一些再问');
     session.tell('回答在这里断开了，请从断开处接着写，不要重复。');
   } else {
-    if (breaks > 1) throw new GaveUp('模型一直在思考，没有写出回答，请把问题拆小一些，或换一个模型');
-    session.tell('思考占满了整个回答的长度，还没有写出回答。请少想一些，直接回答。');
+    // no success, as it would be with a text that says so
+    if (breaks > 1) throw new Error('模型一直没有写出回答，请把问题拆小一些，或换一个模型');
+    session.tell('到这里还没有写出回答，也没有调用工具。请少想一些，直接回答。');
   }
 }
 

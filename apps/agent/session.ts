@@ -107,9 +107,11 @@ export class Session {
     this.record({ type: 'context/shortened', data: { times } });
   }
 
-  /** Takes back the last message, which is too long for the model whatever else is left out. */
+  /** Takes back what the model was told last and never takes: the user's words, or all that its tools gave. */
   withdraw(): void {
-    if (this.messages.at(-1)?.content.at(-1)?.type === 'text') this.record({ type: 'context/withdrawn', data: {} });
+    this.#heard = '';
+    do this.record({ type: 'context/withdrawn', data: {} });
+    while (this.messages.at(-1)?.content.at(-1)?.type === 'tool_result');
   }
 
   record(event: EventBody): void {

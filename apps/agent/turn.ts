@@ -1,10 +1,11 @@
 import os from 'node:os';
 import path from 'node:path';
-import { describeError, withoutSlash } from '#common/text';
+import { describeError } from '#common/text';
 import { classifyError } from '#contracts/agent-failures';
 import { type Agent, type AgentListener, work } from './agent.ts';
 import type { CommandLine } from './command-line.ts';
 import { showLife } from './model/ask.ts';
+import { keptDoors } from './model/doors.ts';
 import type { Endpoint, Message } from './model/question.ts';
 import { Output } from './output.ts';
 import { GaveUp } from './patience.ts';
@@ -30,7 +31,7 @@ interface Turn {
 /** Answers one message and writes what happens on standard output. */
 export async function runTurn(profile: Profile, options: CommandLine): Promise<void> {
   const home = process.env.DSH_HOME || path.join(os.homedir(), '.dsh');
-  const endpoint = endpointOf(profile);
+  const endpoint = endpointOf(profile, home);
   const session = await openSession(home, options.sessionId);
   const output = new Output(options.json);
   session.ask(options.message); // before anything that takes time: the user has said it, even if they stop the turn now
@@ -62,7 +63,7 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
 /** Thoughts count as well, and so do the files that the model writes. */
 const ANSWER_TOKENS = 32_000;
 
-function endpointOf(profile: Profile): Endpoint {
+function endpointOf(profile: Profile, home: string): Endpoint {
   const key = process.env.DEEPSEEK_API_KEY?.trim();
   if (!key) throw new Error('MISSING_CREDENTIAL: no API key, DEEPSEEK_API_KEY is empty');
   if (/[^\x21-\x7e]/.test(key)) throw new Error('invalid API key: it holds characters that no key has');
@@ -71,7 +72,7 @@ function endpointOf(profile: Profile): Endpoint {
     model: 'deepseek-flash',
     maxTokens: ANSWER_TOKENS,
   })!;
-  return { url: withoutSlash(url), key, model, maxTokens };
+  return { doors: keptDoors(home, url), key, model, maxTokens };
 }
 
 async function openSession(home: string, id: string): Promise<Session> {

@@ -2,10 +2,13 @@ import { once } from 'node:events';
 import http from 'node:http';
 import https from 'node:https';
 import { text } from 'node:stream/consumers';
-import { setTimeout as wait } from 'node:timers/promises';
+import timers from 'node:timers/promises';
 import { transportCode } from '#common/fetch';
+import { doorHeaders } from '#contracts/model-endpoints';
+import { readRefusal } from '#contracts/model-refusals';
+import { fromCompletions, toCompletions } from './completions.ts';
 import type { Endpoint, Question } from './question.ts';
-import { ModelError, refusalOf } from './refusals.ts';
+import { ModelError, refused } from './refusals.ts';
 import { type Reply, type ReplyListener, ReplyReader } from './reply.ts';
 
 /** Waits before each further attempt, where the endpoint names none. */
@@ -13,32 +16,52 @@ const RETRY_WAITS_MS = [500, 2000, 5000];
 /** Amid a turn, giving up would lose what was done so far. */
 const PATIENT_WAITS_MS = [...RETRY_WAITS_MS, 15_000, 30_000];
 const LONGEST_WAIT_MS = 60_000;
+/** So long a question may stand in an endpoint's queue, and a model may take to load. */
+const BUSY_MS = 10 * 60_000;
+const LOADING_WAIT_MS = 10_000;
 
 /** Asks once, and again after rate limits and broken connections, as long as nothing of the answer was passed on. */
 export async function askModel(endpoint: Endpoint, question: Question, listener: ReplyListener): Promise<Reply> {
   const underway = question.messages.at(-1)!.content.some(({ type }) => type === 'tool_result');
-  const waits = [...(underway ? PATIENT_WAITS_MS : RETRY_WAITS_MS)];
+  const waitBeforeNext = patience(underway);
   for (;;) {
     const reading = new ReplyReader(listener);
     try {
-      await send(endpoint, question, reading);
-      return reading.reply();
+      await send(endpoint, question, reading, listener);
+      const reply = reading.reply();
+      if (reply.stopReason !== 'refusal') return reply;
+      throw refused({ kind: 'content', status: 200, words: 'refusal' });
     } catch (error) {
-      if (!(error instanceof ModelError)) throw error;
+      if (!(error instanceof ModelError) || error.kind === 'content') throw error;
       if (reading.begun) return { ...reading.reply(), fault: error };
-      const pause = waits.shift();
-      const passing = error.kind === 'passing' || (error.kind === 'unreachable' && underway);
-      if (!passing || !pause) throw error;
-      const waitMs = error.retryAfterMs ?? pause;
-      if (waitMs > LONGEST_WAIT_MS) throw error;
-      await showLife(listener, () => wait(waitMs));
+      const waitMs = waitBeforeNext(error);
+      if (waitMs === null) throw error;
+      await showLife(listener, () => timers.setTimeout(waitMs));
     }
   }
 }
 
-/** Tells the listener that a task with a known end goes on, though nothing arrives. */
-export async function showLife<T>(listener: Pick<ReplyListener, 'alive'>, task: () => T | Promise<T>): Promise<T> {
-  const signs = setInterval(() => listener.alive(), 1000);
+/** Says after each fault how long to wait before the question is put again; null when that is hopeless. */
+function patience(underway: boolean): (fault: ModelError) => number | null {
+  const waits = [...(underway ? PATIENT_WAITS_MS : RETRY_WAITS_MS)];
+  const loadedBy = Date.now() + BUSY_MS;
+  return ({ kind, retryAfterMs }) => {
+    if (kind === 'loading') return Date.now() < loadedBy ? LOADING_WAIT_MS : null;
+    const pause = waits.shift();
+    if (!pause || (kind !== 'passing' && !(kind === 'unreachable' && underway))) return null;
+    const waitMs = retryAfterMs ?? pause;
+    return waitMs > LONGEST_WAIT_MS ? null : waitMs;
+  };
+}
+
+/** Tells the listener that a task goes on, though nothing arrives; of one without a known end, only for so long. */
+export async function showLife<T>(
+  listener: Pick<ReplyListener, 'alive'>,
+  task: () => T | Promise<T>,
+  longestMs = Number.POSITIVE_INFINITY,
+): Promise<T> {
+  const until = Date.now() + longestMs;
+  const signs = setInterval(() => Date.now() < until && listener.alive(), 1000);
   try {
     return await task();
   } finally {
@@ -46,26 +69,35 @@ export async function showLife<T>(listener: Pick<ReplyListener, 'alive'>, task: 
   }
 }
 
-async function send(endpoint: Endpoint, question: Question, reading: ReplyReader): Promise<void> {
-  const { request } = endpoint.url.startsWith('https:') ? https : http;
-  const asking = request(`${endpoint.url}/v1/messages`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key },
-  });
+async function send(
+  endpoint: Endpoint,
+  question: Question,
+  reading: ReplyReader,
+  listener: ReplyListener,
+): Promise<void> {
+  const { door } = endpoint.doors;
+  const { request } = door.url.startsWith('https:') ? https : http;
+  const asking = request(door.url, { method: 'POST', headers: doorHeaders(door, endpoint.key) });
   asking.setSocketKeepAlive(true, 15_000); // a model may think for long; only a lost connection is given up
   asking.on('error', () => {}); // also reported where the reply is awaited or read
-  asking.end(JSON.stringify({ model: endpoint.model, max_tokens: endpoint.maxTokens, stream: true, ...question }));
+  const { model, maxTokens: max_tokens, unthinking } = endpoint;
+  const body = { model, max_tokens, stream: true, ...(unthinking && { thinking: { type: 'disabled' } }), ...question };
+  const translated = door.form === 'completions';
+  asking.end(JSON.stringify(translated ? toCompletions(body) : body));
   try {
-    const [reply] = (await once(asking, 'response')) as [http.IncomingMessage];
-    if (reply.statusCode !== 200) {
-      throw refusalOf(reply.statusCode ?? 0, await text(reply), reply.headers['retry-after']);
-    }
-    await reading.readAll(reply);
+    const answered = once(asking, 'response') as Promise<[http.IncomingMessage]>;
+    // a queue is silent, and whoever asks anew stands at its end
+    const [reply] = await showLife(listener, () => answered, BUSY_MS);
+    const { statusCode = 0, headers } = reply;
+    if (statusCode !== 200) throw refused(readRefusal(statusCode, await text(reply)), headers['retry-after']);
+    if (headers['content-type']?.startsWith('text/html')) throw refused(readRefusal(404, await text(reply)));
+    await reading.readAll(reply, translated ? fromCompletions() : undefined);
   } catch (error) {
     if (error instanceof ModelError) throw error;
     // The code alone: the address in the message could be taken for a status
     const code = transportCode(error);
-    throw new ModelError(code, ['ECONNRESET', 'ETIMEDOUT', 'EPIPE'].includes(code) ? 'passing' : 'unreachable');
+    const passing = ['ECONNRESET', 'ETIMEDOUT', 'EPIPE'].includes(code);
+    throw new ModelError(`model endpoint: ${code}`, passing ? 'passing' : 'unreachable');
   }
-  if (!reading.ended) throw new ModelError('ECONNRESET: the answer broke off', 'passing');
+  if (!reading.ended) throw new ModelError('model endpoint: ECONNRESET: the answer broke off', 'passing');
 }

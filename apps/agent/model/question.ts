@@ -1,11 +1,13 @@
 import type { MessageBlock } from '#contracts/agent-runtime';
+import type { KeptDoors } from './doors.ts';
 
 export interface Endpoint {
-  /** Without a slash at its end; `/v1/messages` comes after it. */
-  url: string;
+  doors: KeptDoors;
   key: string;
   model: string;
   maxTokens: number;
+  /** It wants thoughts back that this conversation doesn't have, so the model answers without any. */
+  unthinking?: boolean;
 }
 
 export interface Message {

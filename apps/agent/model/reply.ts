@@ -3,8 +3,9 @@ import { splitLines } from '#common/processes';
 import { newId } from '#common/secrets';
 import { asRecord, isRecord, parseJson } from '#common/text';
 import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';
+import { refusalIn } from '#contracts/model-refusals';
 import { nameForModel } from '../tools/names.ts';
-import { ModelError } from './refusals.ts';
+import { refused } from './refusals.ts';
 
 export interface Reply {
   content: MessageBlock[];
@@ -22,6 +23,16 @@ export interface ToolCall {
   /** Null when the model's input was cut off or is no JSON object. */
   input: Record<string, unknown> | null;
 }
+
+/** What the stream of an answer consists of. */
+export type StreamEvent =
+  | { type: 'message_start'; message?: { usage?: TokenCounts } }
+  | { type: 'content_block_start'; index: number; content_block: MessageBlock }
+  | { type: 'content_block_delta'; index: number; delta: Record<string, string> }
+  | { type: 'message_delta'; delta?: { stop_reason?: string | null }; usage?: TokenCounts }
+  | { type: 'message_stop' };
+
+type TokenCounts = Partial<Record<string, number>>;
 
 /** Told while a reply comes in. */
 export interface ReplyListener {
@@ -46,29 +57,49 @@ export class ReplyReader {
     this.#listener = listener;
   }
 
-  /** Reads up to the end of the answer. Some endpoints keep the connection open after it. */
-  async readAll(reply: http.IncomingMessage): Promise<void> {
-    const lines = splitLines((line) => this.#line(line));
+  /**
+   * Reads up to the end of the answer. Some endpoints keep the connection open after it, others close it without saying
+   * that this was all.
+   */
+  async readAll(
+    reply: http.IncomingMessage,
+    eventsOf = (data: Record<string, unknown>) => [data as StreamEvent],
+  ): Promise<void> {
+    const lines = splitLines((line) => {
+      this.#listener.alive(); // a busy endpoint keeps the line open with comments
+      if (!line.startsWith('data:') || this.ended) return;
+      const data = line.slice('data:'.length).trim();
+      const event = asRecord(parseJson(data));
+      const refusal = refusalIn(event);
+      if (refusal) throw refused(refusal);
+      for (const part of eventsOf(event)) this.#take(part);
+      this.ended ||= data === '[DONE]';
+    });
     for await (const chunk of reply.on('error', () => {}).iterator({ destroyOnReturn: false })) {
       lines.write(chunk);
       if (this.ended) return void reply.resume();
     }
     lines.end();
+    this.ended ||= this.#stopReason !== '';
   }
 
-  #line(line: string): void {
-    this.#listener.alive(); // a busy endpoint keeps the line open with comments
-    if (!line.startsWith('data:') || this.ended) return;
-    const event = JSON.parse(line.slice('data:'.length));
-    if (event.type === 'message_start') this.#inputTokens = countInput(event.message.usage);
+  #take(event: StreamEvent): void {
+    if (event.type === 'message_start') this.#count(event.message?.usage);
     if (event.type === 'content_block_start') this.#start(event.index, event.content_block);
     if (event.type === 'content_block_delta') this.#add(event.index, event.delta);
     if (event.type === 'message_delta') {
-      this.#stopReason = event.delta.stop_reason;
-      this.#outputTokens = event.usage?.output_tokens ?? 0;
+      this.#stopReason = event.delta?.stop_reason ?? this.#stopReason;
+      this.#count(event.usage);
     }
     if (event.type === 'message_stop') this.ended = true;
-    if (event.type === 'error') throw new ModelError(`${event.error.type}: ${event.error.message}`, 'passing');
+  }
+
+  /** Many endpoints know only at the end how much they have read. What came from their cache was read as well. */
+  #count(usage: TokenCounts = {}): void {
+    const { input_tokens = 0, cache_read_input_tokens = 0, cache_creation_input_tokens = 0, output_tokens } = usage;
+    const read = input_tokens + cache_read_input_tokens + cache_creation_input_tokens;
+    this.#inputTokens = Math.max(read, this.#inputTokens);
+    this.#outputTokens = output_tokens ?? this.#outputTokens;
   }
 
   #start(index: number, block: MessageBlock): void {
@@ -98,7 +129,8 @@ export class ReplyReader {
       if (block.type !== 'tool_use') continue;
       const input = parseJson(json || '{}');
       block.name = nameForModel(String(block.name)); // models make names up, and endpoints refuse what they said
-      block.id = newId('call_'); // some endpoints count their calls anew in every answer
+      // some endpoints count their calls anew in every answer, and some models take nine letters and digits alone
+      block.id = newId('', 5).slice(1);
       block.input = asRecord(input);
       calls.push({ id: block.id as string, name: block.name as string, input: isRecord(input) ? input : null });
     }
@@ -109,10 +141,4 @@ export class ReplyReader {
     };
     return { content, calls, stopReason: this.#stopReason, usage };
   }
-}
-
-/** What the endpoint took from its cache was read as well. */
-function countInput(usage: Record<string, number> = {}): number {
-  const { input_tokens = 0, cache_read_input_tokens = 0, cache_creation_input_tokens = 0 } = usage;
-  return input_tokens + cache_read_input_tokens + cache_creation_input_tokens;
 }

@@ -28,6 +28,24 @@ export function withoutCalls(messages: Message[]): Message[] {
   return messages.map(({ role, content }) => ({ role, content: content.map(told) }));
 }
 
+/** The conversation for a model that answers without thinking. */
+export function withoutThoughts(messages: Message[]): Message[] {
+  return messages.map(({ role, content }) => ({
+    role,
+    content: content.filter(({ type }) => !type.endsWith('thinking')),
+  }));
+}
+
+/** Whoever translates a question passes a list on as its JSON text, with every quote and line break escaped. */
+export function withPlainResults(messages: Message[]): Message[] {
+  const plain = (block: MessageBlock): MessageBlock => {
+    const parts = recordsIn(block.content);
+    const isText = block.type === 'tool_result' && parts.every(({ type }) => type === 'text');
+    return isText ? { ...block, content: parts.map((part) => part.text).join('\n') } : block;
+  };
+  return messages.map(({ role, content }) => ({ role, content: content.map(plain) }));
+}
+
 function text(words: string): MessageBlock {
   return { type: 'text', text: words };
 }

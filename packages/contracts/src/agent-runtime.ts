@@ -45,7 +45,7 @@ export type SessionEvent = { time: number } & (
   | { type: 'context/message'; data: { content: MessageBlock[] } }
   /** From here on the model is told a shortened form of what was said before: it was shortened so many times in a row. */
   | { type: 'context/shortened'; data: { times: number } }
-  /** The last message was too long for the model. The conversation goes on as if it had never been said. */
+  /** The model did not take what was said last. The conversation goes on as if that had never been said. */
   | { type: 'context/withdrawn'; data: object }
   /** A piece of an answer that is still coming in. It counts when the run ends before the whole answer is there. */
   | { type: 'assistant/partial'; data: { text: string } }
