@@ -26,5 +26,7 @@ const env = {
   PATH: `${path.dirname(runtime)}${path.delimiter}${process.env.PATH ?? ''}`,
 };
 const child = spawn(runtime, args, { stdio: 'inherit', env });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+// On Windows the console tells every program in it by itself, and to be sent a signal there is to be killed.
+const pass = process.platform === 'win32' ? () => {} : (signal) => child.kill(signal);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, pass);
 child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
