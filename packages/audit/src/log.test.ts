@@ -168,3 +168,18 @@ test('a log that cannot be written disturbs nobody', (t) => {
   assert.ok(warnings.includes('审计文件读取失败: EIO'));
   assert.throws(() => createAuditLog({ file: '' }), { message: 'createAuditLog: file 必填' });
 });
+
+test('a log that lay untouched for long is moved aside whole, and its chain goes on after a power cut', async (t) => {
+  const file = path.join(tempDir(t), 'audit.jsonl');
+  const last = createAuditLog({ file }).append({});
+  const longAgo = new Date(Date.now() - 40 * 86_400_000);
+  fs.utimesSync(file, longAgo, longAgo);
+  const { fsyncSync } = fs;
+  const flushed = t.mock.method(fs, 'fsyncSync', fsyncSync);
+  const log = createAuditLog({ file, rotate: { maxBytes: 1, keepDays: 30 } });
+  assert.equal(log.append({}).prevHash, last.hash);
+  assert.equal(flushed.mock.callCount(), 1, 'no entry leads while the new file is empty, so the head is on the disk');
+  log.append({}); // within the same second: the file stays
+  assert.equal(flushed.mock.callCount(), 1);
+  assert.deepEqual((await verifyChain([...listRotated(file).reverse(), file])).total, 3);
+});

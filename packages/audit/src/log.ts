@@ -70,8 +70,9 @@ export function createAuditLog(options: AuditLogOptions): AuditLog {
     load();
     let entry = entryOf(input);
     try {
-      rotateIfNeeded(file, rotate);
+      const isNew = rotateIfNeeded(file, rotate) !== null;
       if (chain) {
+        if (isNew) writeHead(headFile, { ...tail, at: index.at(-1)?.ts ?? entry.ts }, { alone: true });
         const body = { ...entry, seq: tail.seq + 1 };
         const hash = chainHash(tail.hash, body);
         entry = { ...body, prevHash: tail.hash, hash };

@@ -1,3 +1,4 @@
+import fs from 'node:fs';
 import { cutPoints, eachLine, eachTextLine, eachTextLineBackwards, parseRecord, readJson, replaceFile } from '#common';
 import type { AuditEntry } from '#contracts/audit';
 
@@ -48,7 +49,28 @@ function tailOf(record: Partial<Tail> | null | undefined): Tail | null {
   return record?.hash ? { seq: Number(record.seq) || 0, hash: record.hash } : null;
 }
 
-export function writeHead(headFile: string, head: Tail & { at: string }): void {
-  // after a power cut the last entry of the log leads anyway
-  replaceFile(headFile, JSON.stringify(head), { flush: false });
+/**
+ * Written over in place, which takes a tenth of the time of a replacement: should it break off, the last entry of the log
+ * leads anyway. `alone`: there is no such entry, since the log begins anew.
+ */
+export function writeHead(headFile: string, head: Tail & { at: string }, { alone = false } = {}): void {
+  const text = JSON.stringify(head);
+  if (alone || !overwrite(headFile, text)) replaceFile(headFile, text, { flush: alone });
+}
+
+/** False when there is no file yet. */
+function overwrite(file: string, text: string): boolean {
+  let handle: number;
+  try {
+    handle = fs.openSync(file, 'r+');
+  } catch {
+    return false;
+  }
+  try {
+    const length = fs.writeSync(handle, text, 0);
+    if (fs.fstatSync(handle).size > length) fs.ftruncateSync(handle, length);
+    return true;
+  } finally {
+    fs.closeSync(handle);
+  }
 }

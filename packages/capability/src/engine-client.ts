@@ -36,7 +36,7 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
   const base = (options.base || engineBase()).replace(/\/$/, '');
   if (!base) throw new Error('createEngineClient: base is required');
   const headers = { ...engineHeaders(), ...(token && { 'X-DUV-Token': token }) };
-  let known: { at: number; devices: EngineDevice[] } | null = null;
+  let known: { at: number; devices: EngineDevice[]; byCode: Map<string, EngineDevice> } | null = null;
 
   async function post(operation: string, fields: object = {}): Promise<Fields> {
     const pathname = `${prefix}/${operation}`;
@@ -65,13 +65,16 @@ export function createEngineClient(options: EngineClientOptions = {}): EngineCli
       online: Boolean(online),
       deviceModel: (deviceModel as string | undefined) ?? null,
     }));
-    known = { at: performance.now(), devices };
+    // of two devices with one code the first counts
+    const byCode = new Map(devices.toReversed().map((device) => [device.deviceCode, device]));
+    known = { at: performance.now(), devices, byCode };
     return devices;
   }
 
   async function resolveDevice(deviceCode: unknown): Promise<EngineDevice> {
     if (!deviceCode) throw new EngineError('bad_request', 'deviceCode is required');
-    const device = (await catalog()).find((one) => one.deviceCode === deviceCode);
+    await catalog();
+    const device = known?.byCode.get(deviceCode as string);
     if (!device) throw new EngineError('not_found', `device not found: ${deviceCode}`, { deviceCode });
     return device;
   }

@@ -223,3 +223,16 @@ test('byte ranges', () => {
   ];
   for (const [header, expected] of cases) assert.deepEqual(requestedRange(header, 10), expected, header);
 });
+
+test('on a full disk a log keeps its whole lines and no half one', (t) => {
+  const file = path.join(tempDir(t), 'log.jsonl');
+  appendLine(file, { n: 1 });
+  const { writeSync } = fs;
+  const full = t.mock.method(fs, 'writeSync', (handle: number, data: Uint8Array) =>
+    writeSync(handle, data.subarray(0, 5)),
+  );
+  assert.throws(() => appendLine(file, { n: 2 }), /only 5 of \d+ bytes written/);
+  full.mock.restore();
+  appendLine(file, { n: 3 });
+  assert.equal(fs.readFileSync(file, 'utf8'), '{"n":1}\n{"n":3}\n');
+});

@@ -19,11 +19,10 @@ export interface ReplaceOptions extends WriteOptions {
 
 /** Replaces a file whole or not at all, creating its folder. The new file has the rights of the old one. */
 export function replaceFile(file: string, data: string | Uint8Array, options: ReplaceOptions = {}): void {
-  fs.mkdirSync(path.dirname(file), { recursive: true });
   const temporary = `${remainsOf(file, options)}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
   const rights = (fs.statSync(file, { throwIfNoEntry: false })?.mode ?? 0o644) & 0o777;
   try {
-    const handle = fs.openSync(temporary, 'w', options.private ? 0o600 : rights);
+    const handle = openToWrite(temporary, 'w', options.private ? 0o600 : rights);
     try {
       fs.writeFileSync(handle, data);
       if (options.flush !== false) fs.fsyncSync(handle);
@@ -34,6 +33,18 @@ export function replaceFile(file: string, data: string | Uint8Array, options: Re
   } catch (error) {
     fs.rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Opens a file, and makes its folder where there is none. Asking for the folder first would cost each write its time. */
+export function openToWrite(file: string, flags: 'w' | 'a+', rights: number): number {
+  const open = () => patiently(() => fs.openSync(file, flags, rights));
+  try {
+    return open();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    fs.mkdirSync(path.dirname(file), { recursive: true });
+    return open();
   }
 }
 

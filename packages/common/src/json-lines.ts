@@ -1,6 +1,5 @@
 import fs from 'node:fs';
-import path from 'node:path';
-import { patiently, type WriteOptions } from './files.ts';
+import { openToWrite, patiently, type WriteOptions } from './files.ts';
 import { splitLines } from './processes.ts';
 import { isRecord, parseJson } from './text.ts';
 
@@ -18,20 +17,22 @@ export function appendLine(file: string, record: unknown, options?: WriteOptions
 /** `private` counts for a file that does not exist yet. */
 export function appendLines(file: string, records: unknown[], options: WriteOptions = {}): void {
   if (records.length === 0) return;
-  fs.mkdirSync(path.dirname(file), { recursive: true });
-  const handle = patiently(() => fs.openSync(file, 'a+', options.private ? 0o600 : 0o644));
+  const handle = openToWrite(file, 'a+', options.private ? 0o600 : 0o644);
   try {
+    const { size } = fs.fstatSync(handle);
     const lines = records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('');
-    const data = Buffer.from(endsOpen(handle) ? `\n${lines}` : lines);
+    const data = Buffer.from(endsOpen(handle, size) ? `\n${lines}` : lines);
     const written = fs.writeSync(handle, data);
-    if (written < data.length) throw new Error(`only ${written} of ${data.length} bytes written to ${file}`); // disk full
+    if (written === data.length) return;
+    // The disk is full. Half a line would stay for good, and a log that proves itself would count as forged.
+    fs.ftruncateSync(handle, size);
+    throw new Error(`only ${written} of ${data.length} bytes written to ${file}`);
   } finally {
     fs.closeSync(handle);
   }
 }
 
-function endsOpen(handle: number): boolean {
-  const { size } = fs.fstatSync(handle);
+function endsOpen(handle: number, size: number): boolean {
   if (size === 0) return false;
   const last = Buffer.alloc(1);
   fs.readSync(handle, last, 0, 1, size - 1);

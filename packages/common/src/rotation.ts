@@ -28,7 +28,7 @@ export function rotateIfNeeded(file: string, options: RotationOptions = {}): str
   } catch {
     return null;
   }
-  prune(file, options, now);
+  prune(file, options, now, rotated);
   return rotated;
 }
 
@@ -48,13 +48,19 @@ export function listRotated(file: string): string[] {
   }
 }
 
-function prune(file: string, { keepFiles = 10, keepDays = 30 }: RotationOptions, now: number): void {
+/** The one that was just moved aside is never too old: without it, what comes next would follow nothing. */
+function prune(
+  file: string,
+  { keepFiles = 10, keepDays = 30 }: RotationOptions,
+  now: number,
+  justRotated: string,
+): void {
   const files = listRotated(file)
     .map((name) => ({ name, changedAt: changedAt(name) }))
     .sort((a, b) => b.changedAt - a.changedAt);
   for (const [place, old] of files.entries()) {
     const tooMany = keepFiles > 0 && place >= keepFiles;
-    const tooOld = keepDays > 0 && now - old.changedAt > keepDays * DAY_MS;
+    const tooOld = old.name !== justRotated && keepDays > 0 && now - old.changedAt > keepDays * DAY_MS;
     if (tooMany || tooOld) remove(old.name);
   }
 }
