@@ -160,6 +160,16 @@ test('published apps run at their market, not among the client’s pages', async
   assert.deepEqual([status, headers.location], [302, 'http://market.example/market/run/pump-a/?x=1']);
 });
 
+test('a page that a hosted app answers with is none of the client’s', async (t) => {
+  const page = { 'content-type': 'text/html', 'content-security-policy': "default-src 'self'" };
+  const upstream = await serve(t, (_req, res) => res.writeHead(200, page).end('<script>act()</script>'));
+  const base = await pageServer(t, { ENV_BASE: upstream });
+  const policyOf = async (target: string) => (await ask(base, target)).headers['content-security-policy'];
+  for (const target of ['/env/apps/pump/api/', '/env/console/../apps/pump/api/a.html'])
+    assert.equal(await policyOf(target), 'sandbox', target);
+  assert.equal(await policyOf('/env/console/'), "default-src 'self'");
+});
+
 test('a key that a data service gave out stays with that service', async (t) => {
   const service = () =>
     serve(t, (req, res) => {
