@@ -131,7 +131,7 @@ test('refusals say what is missing', async (t) => {
 test('a held write is no failure; its text is what the approval card needs', async (t) => {
   const args = { deviceCode: 'P-1', code: 'Start', value: true };
   const data = { requiresApproval: true, approvalId: 'ap_1', message: '等审批' };
-  const [text, isError] = await told(t, 'device.set_property', { code: 0, data }, 202, args);
+  const [text, isError] = await told(t, 'device.set_property', { code: 0, data }, 202, { ...args, value: 'true' });
   const { requiresApproval, approvalId, requested, capability, appId } = JSON.parse(String(text));
   assert.deepEqual([requiresApproval, approvalId, requested, isError], [true, 'ap_1', args, undefined]);
   assert.deepEqual([capability.id, appId], ['device.set_property', 'demo-app']);

@@ -1,4 +1,4 @@
-import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, parseJson, textOf } from '#common';
 import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
 import { summarize } from './device-summary.ts';
@@ -23,8 +23,11 @@ const SIGN_IN_HINT = '请登录Tarnello 账号，或在 设置 → 工程与服�
 export async function callDeviceTool(
   settings: ToolSettings,
   capabilityId: string,
-  args: ToolArguments,
+  given: ToolArguments,
 ): Promise<ToolResult> {
+  const { value } = given;
+  // the schema asks for one type alone, a text
+  const args = typeof value === 'string' ? { ...given, value: parseJson(value) ?? value } : given;
   const { status, json, text } = await invoke(settings, capabilityId, args);
   if (!isRecord(json)) {
     // a proxy on the way may have lost the reply to what was carried out

@@ -56,7 +56,7 @@ export const TOOLS: readonly ToolEntry[] = [
       {
         deviceCode: text(),
         code: text('属性 code，例如 APumpStartStopControl'),
-        value: { description: '目标值（布尔或数值）' },
+        value: text('目标值（布尔或数值）'), // some model servers take no value without a type
       },
       ['deviceCode', 'code', 'value'],
     ),
