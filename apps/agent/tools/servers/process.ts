@@ -37,7 +37,7 @@ export function startServer({ command, args = [], env }: ServerCommand): ServerP
   const ended = endOf(child);
   const forget = beforeEnd(() => killTree(child)); // not every server ends with its input
   void ended.then(forget);
-  child.stdin.on('error', () => {}); // so is whoever sends
+  child.stdin.on('error', () => {}); // nothing more can be sent once it has ended, of which `onclose` tells
   const said: Buffer[] = [];
   let size = 0;
   child.stderr.on('data', (piece: Buffer) => {
@@ -55,10 +55,9 @@ export function startServer({ command, args = [], env }: ServerCommand): ServerP
       child.stdout.on('data', lines.write);
       void ended.then(() => server.onclose?.());
     },
-    send: (message) =>
-      new Promise((resolve, reject) => {
-        child.stdin.write(`${JSON.stringify(message)}\n`, (error) => (error ? reject(error) : resolve()));
-      }),
+    async send(message) {
+      child.stdin.write(`${JSON.stringify(message)}\n`);
+    },
     async close() {
       child.stdin.end();
       await Promise.race([ended, wait(END_LIMIT_MS)]);
