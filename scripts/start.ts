@@ -1,10 +1,12 @@
 // npm start: builds the pages, runs the local gateway and the page server, and stops both on Ctrl+C.
 // npm start -- --demo: the same with imitated pumps, to try everything without equipment.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { codeRoot, describeError, fetchJson, installPath, isPortFree } from '#common';
+import { codeRoot, describeError, fetchJson, installPath, isPortFree, killTree } from '#common';
 import { buildPages } from './build-pages.ts';
 import { startDemo } from './lib/demo.ts';
 import { gatewayDefaults } from './lib/gateway-defaults.ts';
@@ -26,9 +28,10 @@ const env: NodeJS.ProcessEnv = {
   ...(demo && (await startDemo(gateway))),
 };
 
+const END_LIMIT_MS = 5000;
 const children = [run('services/mock/src/server.ts', 'gateway'), run('scripts/serve-web.ts', 'page-server')];
 let stopping = false;
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => stop(0));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => stop(0));
 
 await Promise.all([answers(`${gateway}/health`), answers(pages)]);
 if (!stopping) greet();
@@ -73,12 +76,15 @@ function greet(): void {
   console.log(['', ...lines, 'Ctrl+C stops it.', ''].join('\n  ').trimEnd(), '\n');
 }
 
-/** Warnings are shown; what is merely said goes to a log file. */
+/**
+ * Warnings are shown; what is merely said goes to a log file. The end of the channel between the two processes makes
+ * the child end in order, also where no signal could ask for it.
+ */
 function run(script: string, name: string): ChildProcess {
   const file = installPath('var', 'log', `${name}.log`);
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const log = fs.openSync(file, 'w');
-  const stdio = ['ignore', log, 'inherit'] as const;
+  const stdio = ['ignore', log, 'inherit', 'ipc'] as const;
   const child = spawn(process.execPath, [path.join(codeRoot, script)], { cwd: codeRoot, env, stdio: [...stdio] });
   fs.closeSync(log);
   child.on('exit', () => {
@@ -89,17 +95,15 @@ function run(script: string, name: string): ChildProcess {
   return child;
 }
 
-function stop(code: number): void {
+async function stop(code: number): Promise<void> {
   if (stopping) return;
   stopping = true;
-  let left = children.filter((child) => child.exitCode === null && child.kill()).length;
-  const ended = () => {
-    left--;
-    if (left <= 0) process.exit(code);
-  };
-  for (const child of children) child.once('exit', ended);
-  if (left === 0) process.exit(code);
-  setTimeout(() => process.exit(code), 5000).unref();
+  const left = children.filter((child) => child.exitCode === null && child.signalCode === null);
+  const ended = Promise.all(left.map((child) => once(child, 'exit')));
+  for (const child of left) if (child.connected) child.disconnect();
+  await Promise.race([ended, wait(END_LIMIT_MS)]);
+  for (const child of left) killTree(child);
+  process.exit(code);
 }
 
 async function answers(url: string): Promise<void> {

@@ -6,6 +6,27 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { tempDir } from '#tests/support';
 
+const skip = process.platform === 'win32' && 'Windows sends no signals';
+
+test('a service ends in order when it is told to, or when its terminal closes', { skip }, async () => {
+  const script = `
+    import { createService, route, runService } from '#server';
+    const envelope = { success: (data) => data, refusal: ({ reason }) => reason };
+    const service = createService({ routes: [], envelope });
+    const onSignal = (signal) => console.log(signal);
+    await runService(service, { host: '127.0.0.1', port: 0, name: 'test', onSignal });
+    console.log('ready');`;
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
+    const child = spawn(process.execPath, ['--input-type=module-typescript', '--eval', script], {
+      cwd: import.meta.dirname,
+    });
+    await once(child.stdout, 'data');
+    child.kill(signal);
+    const [[said], [code]] = await Promise.all([once(child.stdout, 'data'), once(child, 'exit')]);
+    assert.deepEqual([String(said).trim(), code], [signal, 0]);
+  }
+});
+
 test('a service whose output nobody reads any more works on quietly', async (t) => {
   const faults = path.join(tempDir(t), 'faults');
   const script = `

@@ -28,7 +28,7 @@ export async function runService(
 
 /** Ends the process in order when it is told to: stops listening, then leaves with code 0. */
 function endOnSignal(running: Listening, onSignal: RunOptions['onSignal']): void {
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, async () => {
       await Promise.allSettled([onSignal?.(signal), running.stop()]);
       process.exit(0);

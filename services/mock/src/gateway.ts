@@ -91,14 +91,15 @@ function log(text: string): void {
   console.log(`[davudov-mock] ${text}`);
 }
 
-let isLeaving = false;
+let leaving: Promise<unknown> | undefined;
 
-/** Keeps what the running turns have said. Leaving through `exit` then lets every feature end what it started. */
+/**
+ * Keeps what the running turns have said. Leaving through `exit` then lets every feature end what it started. A terminal
+ * and whoever started the gateway both tell it to end, and the second call must not cut off the first.
+ */
 async function leave(): Promise<void> {
-  if (!isLeaving) {
-    isLeaving = true;
-    await attempt('进行中的对话没有存下来', storeInterrupted);
-  }
+  leaving ??= attempt('进行中的对话没有存下来', storeInterrupted);
+  await leaving;
   process.exit(0);
 }
 
@@ -109,7 +110,7 @@ for (const stream of [process.stdout, process.stderr]) {
   });
 }
 
-// `disconnect`: the desktop program that started the gateway was killed, and can't end it any more.
-for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.on(event, leave);
+// `disconnect`: whoever started the gateway asks it to end, or was killed and can't ask any more.
+for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, leave);
 
 await startGateway();
