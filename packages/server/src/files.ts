@@ -104,7 +104,8 @@ export async function sendContent(
   headers: OutgoingHttpHeaders,
 ): Promise<void> {
   const common = { 'accept-ranges': 'bytes', etag, ...headers };
-  if (req.headers['if-none-match'] === etag) {
+  // a proxy that packs the reply turns its tag into a weak one
+  if (req.headers['if-none-match']?.replace(/^W\//, '') === etag) {
     res.writeHead(304, common).end();
     return;
   }

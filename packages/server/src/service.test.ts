@@ -181,6 +181,10 @@ test('a folder is delivered without a way out of it', async (t) => {
   }
   const part = await service.get('/assets/%E6%B3%B5.css', { range: 'bytes=1-1' });
   assert.deepEqual([part.status, part.body], [206, '{']);
+  const etag = part.headers.get('etag')!;
+  for (const tag of [etag, `W/${etag}`]) {
+    assert.equal((await service.get('/assets/%E6%B3%B5.css', { 'if-none-match': tag })).status, 304, tag);
+  }
 });
 
 test('a service says when its port is taken, and stops although a connection stays open', async (t) => {

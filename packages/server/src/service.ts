@@ -212,6 +212,11 @@ function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: un
 }
 
 const STOP_MS = 3000;
+/**
+ * A proxy in front may send into a connection just as it is closed here, so they stay open for longer than proxies keep
+ * them: 75 seconds in all. Clients that go by what they are told leave after the first five.
+ */
+const IDLE = { keepAliveTimeout: 5000, keepAliveTimeoutBuffer: 70_000 };
 
 async function listen(
   options: ServiceOptions,
@@ -219,7 +224,7 @@ async function listen(
   place: { host?: string; port: number },
 ): Promise<Listening> {
   const { host = '127.0.0.1', port } = place;
-  const server = createServer(options.server ?? {}, handle);
+  const server = createServer({ ...IDLE, ...options.server }, handle);
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, host, resolve));
   server.on('error', (error) => console.error(error));
   const taken = (server.address() as AddressInfo).port;
