@@ -1,20 +1,36 @@
+import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { codeRoot, installRoot } from '#common';
 import { agentHome, userDataRoot } from '#profile';
 
-/** Program and data of the client. Apps of the user may stand beside its own. */
+/** What stands in the client's folder: its data, and all that comes with it, which runs or is read at the next start. */
 const OWN = [
-  ...['config', 'var', 'dsh-home', 'plugins', 'dsh', 'runtime'],
-  ...['packages', 'services', 'scripts', 'templates', 'node_modules', 'apps/agent', 'apps/desktop', 'apps/web'],
+  ...['config', 'var', 'keys', 'dsh-home', 'dsh', 'runtime', 'node_modules'],
+  ...['connectors', 'docs', 'packages', 'packaging', 'plugins', 'scripts', 'services', 'templates', 'tests', 'tools'],
+  ...['ARCHITECTURE.md', 'CHANGELOG.md', 'README.md', 'biome.json', 'modules.json', 'tsconfig.json', 'version.json'],
+  ...['package.json', 'package-lock.json'],
+  // apps of the user may stand beside its own; what an app imports is looked for in the folder around it too
+  ...['agent', 'desktop', 'web', 'package.json', 'node_modules'].map((name) => `apps/${name}`),
+  // nobody delivers these, but npm would follow them
+  ...['npm-shrinkwrap.json', 'binding.gyp'],
 ];
 
 /**
- * Folders that an agent with ordinary access never gets into, though its workspace may lie around them: with what is in
- * them it could approve its own writes.
+ * Files and folders that an agent with ordinary access never gets into, though its workspace may lie around them: with
+ * what is in them it could approve its own writes, or have the client run its code. The user's uploads and apps, and
+ * what the agent made, may lie among them, so the client's folder isn't closed as a whole.
  */
 export function closedFolders(): string[] {
-  const installed = [...new Set([installRoot(), codeRoot])].flatMap((root) => OWN.map((name) => path.join(root, name)));
+  const installed = [...new Set([installRoot(), codeRoot])].flatMap((root) =>
+    [...OWN, ...hiddenIn(root)].map((name) => path.join(root, name)),
+  );
   const ofUser = ['.davudov', '.dsh'].map((name) => path.join(os.homedir(), name));
   return [...installed, agentHome(), userDataRoot(), ...ofUser];
+}
+
+/** Settings of programs, for the most part; npm's among them, even where there are none yet. */
+function hiddenIn(root: string): string[] {
+  const there = fs.existsSync(root) ? fs.readdirSync(root).filter((name) => name.startsWith('.')) : [];
+  return [...new Set(['.npmrc', '.git', ...there])];
 }
