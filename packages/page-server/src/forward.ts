@@ -1,5 +1,6 @@
 import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import https from 'node:https';
+import type { Socket } from 'node:net';
 import { transportCode } from '#common';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson, SANDBOXED } from '#server';
@@ -23,11 +24,29 @@ export interface Upstream {
 }
 
 const SILENCE_MS = 15_000;
-const KEPT = { keepAlive: true, maxSockets: 32, maxFreeSockets: 8 };
-const agents = { 'http:': new http.Agent(KEPT), 'https:': new https.Agent(KEPT) };
+/** An idle line may be dead after a sleep or in another network, and the next page would wait for it in vain. */
+const IDLE_MS = 5000;
+
+/** Connections that are kept for reuse. */
+function connections() {
+  // agents of one's own know no proxy unless told; the platform's go by this variable
+  const proxyEnv = process.env.NODE_USE_ENV_PROXY === '1' ? process.env : undefined;
+  const kept = { keepAlive: true, maxSockets: 32, maxFreeSockets: 8, proxyEnv };
+  const agents = { 'http:': new http.Agent(kept), 'https:': new https.Agent(kept) };
+  for (const agent of Object.values(agents)) {
+    const keep = agent.keepSocketAlive;
+    agent.keepSocketAlive = (socket: Socket) => {
+      const isKept = keep.call(agent, socket);
+      socket.setTimeout(IDLE_MS); // the agent's own `timeout` would also cut short how long connecting may take
+      return isKept;
+    };
+  }
+  return agents;
+}
 
 export function forwardTo(upstream: Upstream) {
   const cache = createReplyCache();
+  const agents = connections();
   return async (req: IncomingMessage, res: ServerResponse, asked: URL): Promise<void> => {
     const base = upstream.base();
     const target = targetAt(base, asked);

@@ -184,6 +184,21 @@ test('a key that a data service gave out stays with that service', async (t) => 
   assert.equal(await seen(), 'undefined');
 });
 
+test('services are reached through the proxy of the machine, what lies on this machine without it', async (t) => {
+  const proxy = await serve(t, (req, res) => res.end(`proxy: ${req.url}`));
+  const here = await serve(t, (req, res) => res.end(`here: ${req.url}`));
+  setEnv(t, {
+    NODE_USE_ENV_PROXY: '1',
+    HTTP_PROXY: proxy,
+    http_proxy: proxy,
+    NO_PROXY: '127.0.0.1',
+    no_proxy: '127.0.0.1',
+  });
+  const base = await pageServer(t, { MARKET_BASE: 'http://market.test:8091', ENV_BASE: here });
+  assert.equal((await ask(base, '/market/api/x')).text, 'proxy: http://market.test:8091/market/api/x');
+  assert.equal((await ask(base, '/env/x')).text, 'here: /env/x');
+});
+
 test('an unreachable service is named with a hint', async (t) => {
   const base = await pageServer(t, { ENV_BASE: 'http://127.0.0.1:1' });
   const { status, text } = await ask(base, '/env/x');
