@@ -7,6 +7,9 @@ export interface Failure {
 const SESSION_MISSING =
   /\bsession\s+("[^\s"]*"|\S+)\s+(does not exist|not found)|(unknown|no such) session\b[\s:]*("[^\s"]*"|\S*)/i;
 
+/** The machine's proxy, certificates or clock keep the line from being made, and do so again a moment later. */
+const BARRED = /ERR_PROXY|CERT_|_CERT|UNABLE_TO_VERIFY|certificate/i;
+
 /** The first one that the error text matches decides. A status stands alone: it may also occur amid a longer number. */
 const KINDS: [RegExp, string, string][] = [
   [
@@ -17,6 +20,7 @@ const KINDS: [RegExp, string, string][] = [
   [/(?<!\d)401(?!\d)|Unauthorized|invalid api.?key/i, 'invalid_api_key', '模型密钥无效或已过期：到设置里换一个 Key'],
   [/(?<!\d)402(?!\d)|insufficient|quota|balance/i, 'quota_exceeded', '账户余额/配额不足：充值或换用其他 Key/模型'],
   [/(?<!\d)429(?!\d)|rate.?limit|too many requests/i, 'rate_limited', '请求过于频繁被限流：稍等片刻重试'],
+  [BARRED, 'network', '连不上模型服务：检查代理、证书或本机时间，或把接口地址改为内网端点'],
   [
     /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed/i,
     'network',
@@ -43,11 +47,8 @@ export function classifyError(errorText: string, exitCode: number | null): Failu
 
 /** Whether the same turn may well succeed a little later. */
 export function isTransient(error: string, errorText = ''): boolean {
+  const text = errorText.replace(SESSION_MISSING, '');
+  if (/ECONNRESET|ETIMEDOUT|EAI_AGAIN|socket hang up|(?<!\d)(429|502|503|504)(?!\d)/i.test(text)) return true;
   const [code] = error.split(':');
-  return (
-    ['network', 'rate_limited', 'stalled'].includes(code!) ||
-    /ECONNRESET|ETIMEDOUT|EAI_AGAIN|socket hang up|(?<!\d)(429|502|503|504)(?!\d)/i.test(
-      errorText.replace(SESSION_MISSING, ''),
-    )
-  );
+  return ['network', 'rate_limited', 'stalled'].includes(code!) && !BARRED.test(text);
 }
