@@ -27,10 +27,14 @@ for (const line of [
 
 /** Two services over one audit log would each go on with the other's chain, and it would look forged. */
 function claimLog(): void {
+  let isAlone = true;
   try {
-    if (keepFileLock(auditFile)) audit.enterNoted();
-    else console.warn(`[data/audit] 已有另一个数据资产服务在写 ${auditFile}：审计记录会互相打断，请停掉其中一个`);
+    isAlone = keepFileLock(auditFile);
+    if (isAlone) audit.enterNoted();
   } catch (error) {
     console.warn(`[data/audit] 审计日志不可写（服务照常启动）: ${describeError(error)}`);
   }
+  if (isAlone) return;
+  console.error(`[davudov-data] 已有另一个数据资产服务在使用 ${auditFile}`);
+  process.exit(1);
 }

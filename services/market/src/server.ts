@@ -1,4 +1,5 @@
-import { describeError } from '#common';
+import path from 'node:path';
+import { describeError, keepFileLock } from '#common';
 import { runService } from '#server';
 import { originWarning } from './apps/delivery/origin.ts';
 import { createMarket } from './service.ts';
@@ -10,6 +11,10 @@ const settings = readSettings(process.env);
 const { host, port, dataRoot } = settings;
 const market = await orEnd('', () => createMarket(settings));
 await ensureRoot(dataRoot);
+if (!keepFileLock(path.join(dataRoot, 'service'))) {
+  console.error(`[market] 已有另一个应用市场在使用 ${dataRoot}`);
+  process.exit(1);
+}
 await orEnd('内置账号种子失败：', seedAccounts);
 
 const onSignal = (signal: string) => console.log(`[market] 收到 ${signal}，关闭`);

@@ -1,10 +1,11 @@
 import type { KeyObject } from 'node:crypto';
+import fs from 'node:fs';
 import { describeError, keepFileLock } from '#common';
 import { runService } from '#server';
 import { createReleaseService } from './service.ts';
 import { readSettings, SERVICE, type Settings, VERSION } from './settings.ts';
 import { loadPublicKey } from './sign.ts';
-import { ensureRoot, finishRenames, stateFile } from './store.ts';
+import { ensureRoot, finishRenames, incomingDir, stateFile } from './store.ts';
 
 const settings = readSettings(process.env);
 const { host, port, data, publicBase, adminToken, accounts, allowUnsigned, environmentId } = settings;
@@ -24,8 +25,9 @@ for (const name of accounts.keys()) {
 }
 
 await ensureRoot(data);
-if (keepFileLock(stateFile(data))) await finishRenames(data);
-else console.warn(`[release] 已有另一个发布服务在写 ${data}：版本记录会互相覆盖，请停掉其中一个`);
+if (!keepFileLock(stateFile(data))) giveUp(`已有另一个发布服务在使用 ${data}`);
+await finishRenames(data);
+fs.rmSync(incomingDir(data), { recursive: true, force: true }); // uploads that broke off with the last run
 
 const onSignal = (signal: string) => console.log(`[release] 收到 ${signal}，关闭`);
 const service = createReleaseService(settings, trustKey);
