@@ -1,6 +1,7 @@
 /**
  * What a connector gets of this process's variables beside those that it is given by name: enough to run and to reach
- * its system, and none of the operator's tokens.
+ * its system, and none of the operator's tokens. What is meant for it alone, its login above all, has a name that begins
+ * with its id: `CONNECTOR_BAS_REST_PASSWORD` is for `bas-rest`.
  */
 const ORDINARY = [
   'PATH',
@@ -16,7 +17,9 @@ const ORDINARY = [
   'NODE_EXTRA_CA_CERTS',
 ];
 
-export function hostEnvironment(names: string[]): NodeJS.ProcessEnv {
-  const given = [...ORDINARY, ...names].filter((name) => process.env[name] !== undefined);
+export function hostEnvironment(names: string[], id: string): NodeJS.ProcessEnv {
+  const own = `CONNECTOR_${id.toUpperCase().replaceAll('-', '_')}_`;
+  const itsOwn = Object.keys(process.env).filter((name) => name.startsWith(own));
+  const given = [...ORDINARY, ...names, ...itsOwn].filter((name) => process.env[name] !== undefined);
   return Object.fromEntries(given.map((name) => [name, process.env[name]]));
 }

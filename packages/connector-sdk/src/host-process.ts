@@ -129,7 +129,7 @@ export function connectorHost(options: HostOptions): ConnectorHost {
 }
 
 function startHost({ id, dir, env }: HostOptions, onLine: (line: string) => void): ChildProcess {
-  const child = spawn(process.execPath, [PROGRAM], {
+  const child = spawn(process.execPath, ['--disable-warning=MODULE_TYPELESS_PACKAGE_JSON', PROGRAM], {
     cwd: dir,
     env,
     detached: process.platform !== 'win32',

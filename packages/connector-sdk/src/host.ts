@@ -38,7 +38,7 @@ async function loadDriver(): Promise<Driver> {
   let created: unknown;
   try {
     const entry = await import(pathToFileURL(entryFile()).href);
-    const factory = entry.createDriver ?? entry.default;
+    const factory = entry.createDriver ?? entry.default?.createDriver ?? entry.default;
     if (typeof factory !== 'function') return leave(BAD_ENTRY, '入口必须导出 createDriver(config)');
     created = await factory(asRecord(parseJson(process.env.CONNECTOR_CONFIG || '{}')));
   } catch (error) {
@@ -87,7 +87,16 @@ async function answer(driver: Driver, { id, method, args }: Record<string, unkno
       httpStatus: httpStatus ?? 502,
       detail: detail ?? null,
     };
-    return JSON.stringify({ id, ok: false, error });
+    return replyLine({ id, ok: false, error }) ?? JSON.stringify({ id, ok: false, error: { ...error, detail: null } });
+  }
+}
+
+/** Null for what has no JSON form, such as another server's reply that an author hands on as the reason. */
+function replyLine(reply: object): string | null {
+  try {
+    return JSON.stringify(reply);
+  } catch {
+    return null;
   }
 }
 

@@ -9,7 +9,7 @@ import { isAlive } from '#common';
 import { listLconn, loadLconn } from '#connector-sdk';
 import { packOnWindows } from '#tests/archives';
 import { startProgram, startService } from '#tests/service';
-import { tempDir, until } from '#tests/support';
+import { setEnv, tempDir, until } from '#tests/support';
 import { exampleManifest, guideDriver, packed, SDK, write } from './connector.fixture.ts';
 
 /** The guide's driver, and operations by which a test sees and stops its process. */
@@ -149,6 +149,28 @@ test('a connector that a Chinese Windows packed finds its files', async (t) => {
   fs.writeFileSync(path.join(home, 'a.lconn'), archive);
   const options = { file: path.join(home, 'a.lconn'), cacheRoot: path.join(home, 'cache'), timeoutMs: PATIENCE_MS };
   assert.deepEqual(await loadLconn(options).driver.health(), { ok: true });
+});
+
+test('a connector in the older module form gets its own login, and an odd error costs the call alone', async (t) => {
+  setEnv(t, { CONNECTOR_BAS_REST_DEMO_PASSWORD: 'own', CONNECTOR_BAS_PASSWORD: 'another’s' });
+  const older = `
+    const createDriver = () => ({
+      health: () => ({ ok: true, password: process.env.CONNECTOR_BAS_REST_DEMO_PASSWORD }),
+      catalog: () => ({ others: process.env.CONNECTOR_BAS_PASSWORD ?? null, pid: process.pid }),
+      devices: () => {
+        const detail = { status: 401 };
+        detail.request = { detail };
+        throw Object.assign(new Error('refused with 401'), { detail });
+      },
+    });
+    const exported = { createDriver };
+    module.exports = exported;`;
+  const { driver } = loadLconn({ ...(await packed(t, { 'index.js': older })), timeoutMs: PATIENCE_MS });
+  assert.deepEqual(await driver.health(), { ok: true, password: 'own' });
+  const { pid, others } = await driver.catalog();
+  assert.equal(others, null);
+  await assert.rejects(driver.devices({}), { message: 'refused with 401', code: 'connector_error', detail: null });
+  assert.equal((await driver.catalog()).pid, pid);
 });
 
 test('only what its signer has packed is loaded, and only into its folder', async (t) => {

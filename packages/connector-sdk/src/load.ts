@@ -10,7 +10,7 @@ import {
   writeFiles,
   type ZipEntry,
 } from '#artifact';
-import { asRecord, isFile, isInside, newId, textOf } from '#common';
+import { asRecord, isFile, isInside, newId, replaceFile, textOf } from '#common';
 import { type ConnectorDriver, type ConnectorManifest, isConnectorId } from '#contracts/connectors';
 import { hostEnvironment } from './environment.ts';
 import { type ConnectorHost, connectorHost } from './host-process.ts';
@@ -73,11 +73,21 @@ export function loadLconn(options: LoadOptions): LoadedConnector {
   const entry = textOf(manifest.entry);
   if (!isInside(dir, path.resolve(dir, entry))) throw new Error(`入口不在连接器包内：${entry}`);
   if (!holds(dir, files)) replaceFolder(dir, files);
-  const env = { ...hostEnvironment(envKeys), CONNECTOR_CONFIG: JSON.stringify(config), CONNECTOR_ENTRY: entry };
+  useNoneOfThisProgram(cacheRoot);
+  const env = { ...hostEnvironment(envKeys, id), CONNECTOR_CONFIG: JSON.stringify(config), CONNECTOR_ENTRY: entry };
   const host = connectorHost({ id, dir, env, timeoutMs });
   hosts.get(file)?.retire();
   hosts.set(file, host);
   return { id, name: manifest.name || id, version, manifest, driver: driverOf(host), sha256, dir };
+}
+
+/**
+ * Ends the search for a package manifest: below this program's own, a connector in the older module form would fail, and
+ * one could import this program's packages and then run in one installation only.
+ */
+function useNoneOfThisProgram(cacheRoot: string): void {
+  const manifest = path.join(cacheRoot, 'package.json');
+  if (!fs.existsSync(manifest)) replaceFile(manifest, '{}');
 }
 
 function driverOf({ call }: ConnectorHost): LoadedConnector['driver'] {

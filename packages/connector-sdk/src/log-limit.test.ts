@@ -17,8 +17,9 @@ test('a connector that never stops printing is cut short, and heard again a minu
   print('started ');
   print('x'.repeat(70_000));
   print('more');
-  assert.match(said, /^started x{70000}\n\[lconn\] bas-rest 输出过多，这一分钟内不再记录\n$/);
+  assert.match(said, /^\[lconn bas-rest\] started x{70000}\n\[lconn bas-rest\] 输出过多，这一分钟内不再记录\n$/);
   now = 60_000;
-  print('again');
-  assert.match(said, /\nagain$/);
+  print('again\n水');
+  print('位\n');
+  assert.match(said, /\n\[lconn bas-rest\] again\n\[lconn bas-rest\] 水位\n$/);
 });

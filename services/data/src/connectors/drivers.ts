@@ -37,7 +37,11 @@ export function buildDrivers(): Map<string, DriverEntry> {
   for (const builtin of BUILTINS) addBuiltin(table, builtin, config);
   const named = process.env.CONNECTORS_DIR || textOf(config.lconnDir);
   const folder = named ? path.resolve(named) : installPath('connectors', 'packages');
-  for (const file of listLconn(folder)) addPackage(table, file);
+  const packages = listLconn(folder);
+  if (packages.length && !process.env.CONNECTORS_TRUST_PUB) {
+    warn('没有设置 CONNECTORS_TRUST_PUB：连接器包不验签名，谁能写这个目录谁就能运行代码');
+  }
+  for (const file of packages) addPackage(table, file);
   return table;
 }
 
