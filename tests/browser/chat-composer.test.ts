@@ -253,6 +253,7 @@ test('a quote and the session’s skills go with the message', async (t) => {
   );
 
   await page.evaluate(`localStorage.setItem('davudov.skills.' + localStorage.getItem('davudov.session'), '["gone"]')`);
+  await page.reload();
   await say(page, '带上技能', '好');
   await page.locator('.msg-notice', { hasText: '再点「恢复模式默认」' }).waitFor();
 

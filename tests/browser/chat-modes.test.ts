@@ -89,3 +89,37 @@ test('a session has plugins of its own until it follows the settings again', asy
   await say(page, '还在吗', '在');
   await page.locator('.msg-notice', { hasText: '再点「恢复全局」' }).waitFor();
 });
+
+test('each tab sends what its composer shows', async (t) => {
+  const client = await startPlainClient(t);
+  const turns: TurnRequest[] = [];
+  const first = await openPage(t, client.page('chat.html?new=1'));
+  first.context().on('request', (request) => {
+    if (request.url().endsWith('/chat/stream')) turns.push(request.postDataJSON());
+  });
+  await first.keyboard.press('Alt+4');
+  await first.click('#skillsBtn');
+  await first.locator('#skillsListBox input[value=cs-app]').uncheck();
+  const second = await first.context().newPage();
+  await second.goto(client.page('chat.html?new=1'));
+  await first.click('#planChip');
+  const planFirst = second.locator('#planChip[aria-pressed=true]');
+  await planFirst.waitFor();
+
+  await say(first, '一号', '1. 看一号');
+  await status(first).getByText('计划已出').waitFor();
+  assert.equal(await planFirst.count(), 1, 'the other session has gone, and its choices with it');
+  await say(second, '二号', '1. 看二号');
+  await status(second).getByText('计划已出').waitFor();
+  const asked = turns.map(({ plan, mode, skills }) => ({ plan, mode, skills }));
+  assert.deepEqual(asked, Array(2).fill({ plan: true, mode: 'build', skills: [] }));
+
+  await second.goto(first.url());
+  await planFirst.click();
+  await first.locator('#send').getByText('发送', { exact: true }).waitFor();
+  await say(first, '三号', '看过了');
+  await answers(first).getByText('看过了').waitFor();
+  assert.equal(turns.at(-1)?.plan, undefined);
+  await first.reload();
+  assert.equal(await first.locator('#planChip').getAttribute('aria-pressed'), 'false');
+});

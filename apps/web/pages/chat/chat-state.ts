@@ -5,6 +5,18 @@ import type { HistoryRow, PendingAttachment, SendQueue } from './records.ts';
 
 const SESSION_KEY = 'davudov.session';
 
+/** What the user chose for a session's turns. The browser keeps each by session; a turn goes out with what is shown. */
+export interface SessionChoices {
+  /** How the agent answers. */
+  mode: string;
+  /** It is to give a plan before it does anything. */
+  plan: boolean;
+  /** Null while the session follows its reply mode. */
+  skills: string[] | null;
+  /** Null while the session follows the settings. */
+  plugins: string[] | null;
+}
+
 /** The page's one state. Every module reads and writes it in place; nobody keeps a copy. */
 export const S = {
   /** Empty while the page shows a new session that the gateway has not named yet. */
@@ -19,10 +31,7 @@ export const S = {
   lastUserText: '',
   /** Files for the next message. */
   pendingAttach: [] as PendingAttachment[],
-  /** Reply mode of the session's turns. */
-  chatMode: 'standard',
-  /** Plugins that the session's turns may use; null while it follows the settings. */
-  sessionPlugins: null as string[] | null,
+  chosen: { mode: 'standard', plan: false, skills: null, plugins: null } as SessionChoices,
   /** Every plugin that the gateway knows. */
   allPlugins: [] as PluginSummary[],
   /** The gateway's job of the turn that is run or followed. */

@@ -2,7 +2,7 @@ import { failureText, saveFile, tellShell, toast } from '#kit';
 import { exportedSession } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
-import { planEnabled, syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';
+import { syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';
 import { stopRun } from '../turns/chat-job.ts';
 import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
 import { defaultNewSession } from './chat-usage.ts';
@@ -54,7 +54,7 @@ export function createCommandProvider(): TriggerProvider {
       items: filterCommands(query, {
         busy: S.busy,
         hasSession: S.sessionId !== '',
-        planOn: planEnabled(S.sessionId),
+        planOn: S.chosen.plan,
       }),
       emptyText: '没有匹配的命令',
     }),
@@ -84,8 +84,8 @@ export function runCommand(id: CommandId): unknown {
 
 /** Whether the session's next messages ask for a plan first. */
 export function togglePlan(sessionId: string): boolean {
-  writePlanFlag(sessionId, !planEnabled(sessionId));
-  const on = syncPlanComposer(sessionId);
+  writePlanFlag(sessionId, !S.chosen.plan);
+  const on = syncPlanComposer();
   toast(on ? '已开「先看计划」：这一轮只出计划，确认后才动手' : '已关「先看计划」');
   return on;
 }

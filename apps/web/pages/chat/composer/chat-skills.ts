@@ -30,7 +30,7 @@ export function defaultSkillsOf(mode: string): string[] {
   return [...(Object.hasOwn(DEFAULT_SKILLS, mode) ? DEFAULT_SKILLS[mode]! : [])];
 }
 
-/** The session's own choice; null while it follows its mode. */
+/** The session's own choice, as the browser keeps it; null while it follows its mode. */
 export function readSkills(sessionId: string): string[] | null {
   const stored = store.getJson<unknown>(skillsKey(sessionId));
   return Array.isArray(stored) ? validIds(stored) : null;
@@ -51,13 +51,21 @@ export function clearSkills(sessionId: string): void {
   store.remove(skillsKey(sessionId));
 }
 
-export function selectedSkills(sessionId: string, mode: string): string[] {
-  return readSkills(sessionId) ?? defaultSkillsOf(mode);
+/** The session got another name: the choice that the composer shows goes along. */
+export function migrateSkills(from: string, to: string): void {
+  if (S.chosen.skills) writeSkills(to, S.chosen.skills);
+  else clearSkills(to);
+  clearSkills(from);
+}
+
+/** What the next turn brings along. */
+export function selectedSkills(): string[] {
+  return S.chosen.skills ?? defaultSkillsOf(S.chosen.mode);
 }
 
 /** What a turn asks for. */
-export function skillsPayload(sessionId: string): { skills?: string[] } {
-  const skills = readSkills(sessionId);
+export function skillsPayload(): { skills?: string[] } {
+  const { skills } = S.chosen;
   return skills ? { skills } : {};
 }
 
@@ -91,28 +99,29 @@ export function initSkillsUi(): void {
   panel = popup(wrap, button, box);
   $('skillsReset')?.addEventListener('click', () => {
     clearSkills(S.sessionId);
+    S.chosen.skills = null;
     draw();
   });
 }
 
 /** Follows a change of the session or of its reply mode. */
-export function syncSkillsUi(sessionId = S.sessionId, mode = S.chatMode): void {
+export function syncSkillsUi(): void {
   panel?.close();
-  paintLabel(sessionId, mode);
+  paintLabel();
 }
 
 /** The button tells how many skills the next turn brings along. */
-function paintLabel(sessionId: string, mode: string): void {
+function paintLabel(): void {
   const label = $('skillsLabel');
   if (!label) return;
-  const count = selectedSkills(sessionId, mode).length;
+  const count = selectedSkills().length;
   label.textContent = count ? `技能 ${count}` : '技能';
-  label.title = readSkills(sessionId) ? '本会话已自定义技能（下一轮生效）' : '跟随回复模式默认技能';
+  label.title = S.chosen.skills ? '本会话已自定义技能（下一轮生效）' : '跟随回复模式默认技能';
 }
 
 function draw(): void {
-  paintLabel(S.sessionId, S.chatMode);
-  const inForce = selectedSkills(S.sessionId, S.chatMode);
+  paintLabel();
+  const inForce = selectedSkills();
   const rows = repeat(
     catalog,
     ({ id }) => id,
@@ -126,8 +135,8 @@ function draw(): void {
 }
 
 function hintText(): string {
-  if (readSkills(S.sessionId)) return '已自定义（空 = 本会话不带技能）';
-  const defaults = defaultSkillsOf(S.chatMode).join('、');
+  if (S.chosen.skills) return '已自定义（空 = 本会话不带技能）';
+  const defaults = defaultSkillsOf(S.chosen.mode).join('、');
   return `跟随回复模式默认${defaults && `（${defaults}）`}`;
 }
 
@@ -144,5 +153,6 @@ function chooseTicked(): void {
     S.sessionId,
     [...ticked].map(({ value }) => value),
   );
+  S.chosen.skills = readSkills(S.sessionId);
   draw();
 }

@@ -17,8 +17,8 @@ import {
   newMsg,
   scrollToEnd,
 } from '../messages/index.ts';
-import { applyMode, readMode, readSessionPlugins, renderSessionPlugins } from '../modes/chat-modes.ts';
-import { mountPlanCard, syncPlanComposer } from '../plan/chat-plan.ts';
+import { showChoices } from '../modes/chat-modes.ts';
+import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
 import { mountFromHistory } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
@@ -34,10 +34,7 @@ const SLICE_MS = 8;
 /** Makes a session current and draws what was said in it. */
 export async function switchSession(id: string): Promise<void> {
   setSession(id);
-  applyMode(id, readMode(id));
-  S.sessionPlugins = readSessionPlugins(id);
-  if (S.allPlugins.length) renderSessionPlugins();
-  syncPlanComposer(id);
+  showChoices(id);
   clearMessages();
   announce('session-changed', { sessionId: id });
   const waiting = showWaiting();

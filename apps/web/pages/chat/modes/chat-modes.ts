@@ -1,3 +1,4 @@
+export { followOtherTabs, migrateChoices, showChoices } from './choices.ts';
 export {
   applyMode,
   closeModeMenu,

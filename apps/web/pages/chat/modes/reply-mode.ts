@@ -31,16 +31,22 @@ export function readMode(sessionId = S.sessionId): string {
   return modeOf(store.get(storeKey(sessionId))).id;
 }
 
+/** The session got another name: the mode that the composer shows goes along. */
+export function migrateMode(from: string, to: string): void {
+  store.remove(storeKey(from));
+  store.set(storeKey(to), S.chosen.mode);
+}
+
 /** Answers follow this mode from the next turn on. */
 export function applyMode(sessionId: string, id: string, { persist = true } = {}): void {
   const mode = modeOf(id);
-  S.chatMode = mode.id;
+  S.chosen.mode = mode.id;
   if (persist) store.set(storeKey(sessionId), mode.id);
   const label = $('modeLabel');
   if (label) label.textContent = mode.label;
   const button = $('modeBtn');
   if (button) button.dataset.mode = mode.id;
-  syncSkillsUi(sessionId, mode.id);
+  syncSkillsUi();
   drawRows();
 }
 
@@ -60,13 +66,12 @@ function rowOf({ id, label, desc }: ModeRow): unknown {
     applyMode(S.sessionId, id);
     closeModeMenu();
   };
-  return html`<button type="button" role="option" data-mode=${id} aria-selected=${id === S.chatMode} @click=${pick}>
+  return html`<button type="button" role="option" data-mode=${id} aria-selected=${id === S.chosen.mode} @click=${pick}>
     <b>${label}</b>${desc ? html`<span class="picker-note">${desc}</span>` : nothing}
   </button>`;
 }
 
 export async function initMode(): Promise<void> {
-  applyMode(S.sessionId, readMode());
   const [wrap, button, list] = [$('modeWrap'), $('modeBtn'), $('modeMenu')];
   if (wrap && button && list) menu = popup(wrap, button, list);
   const reply = await replyModes();

@@ -9,15 +9,22 @@ import { popup } from '../screen/popup.ts';
 
 const storeKey = (sessionId = S.sessionId) => `davudov.plugins.${sessionKey(sessionId)}`;
 
-/** The session's own plugins; null while it follows the settings. */
+/** The session's own plugins, as the browser keeps them; null while it follows the settings. */
 export function readSessionPlugins(sessionId = S.sessionId): string[] | null {
   const stored = store.getJson<string[]>(storeKey(sessionId));
   return Array.isArray(stored) ? stored : null;
 }
 
+/** The session got another name: the plugins that the composer shows go along. */
+export function migrateSessionPlugins(from: string, to: string): void {
+  store.remove(storeKey(from));
+  if (S.chosen.plugins) store.setJson(storeKey(to), S.chosen.plugins);
+  else store.remove(storeKey(to));
+}
+
 /** What the next turn may use. */
 function pluginsInUse(): string[] {
-  return S.sessionPlugins ?? S.allPlugins.filter(({ enabled }) => enabled).map(({ id }) => id);
+  return S.chosen.plugins ?? S.allPlugins.filter(({ enabled }) => enabled).map(({ id }) => id);
 }
 
 export function renderSessionPlugins(): void {
@@ -33,7 +40,7 @@ export function renderSessionPlugins(): void {
     render(tools.length ? rows : html`<p class="hint">没有可切换的工具插件</p>`, list);
   }
   const hint = $('sessPlugHint');
-  if (hint) hint.textContent = S.sessionPlugins ? '仅本会话' : '跟随全局';
+  if (hint) hint.textContent = S.chosen.plugins ? '仅本会话' : '跟随全局';
   const label = $('sessPlugLabel');
   if (label) label.textContent = `插件 ${inUse.length}`;
 }
@@ -45,19 +52,18 @@ function rowOf({ id, title }: PluginSummary, checked: boolean): unknown {
 
 function usePlugin(id: string, use: boolean): void {
   const others = pluginsInUse().filter((used) => used !== id);
-  S.sessionPlugins = use ? [...others, id] : others;
-  store.setJson(storeKey(), S.sessionPlugins);
+  S.chosen.plugins = use ? [...others, id] : others;
+  store.setJson(storeKey(), S.chosen.plugins);
   renderSessionPlugins();
 }
 
 function followSettings(): void {
-  S.sessionPlugins = null;
+  S.chosen.plugins = null;
   store.remove(storeKey());
   renderSessionPlugins();
 }
 
 export async function initSessionPlugins(): Promise<void> {
-  S.sessionPlugins = readSessionPlugins(); // a turn may begin before the gateway has told what there is
   const [wrap, button, panel] = [$('sessPlugWrap'), $('sessPlugBtn'), $('sessPlugPanel')];
   if (wrap && button && panel) popup(wrap, button, panel);
   $('sessPlugReset')?.addEventListener('click', followSettings);

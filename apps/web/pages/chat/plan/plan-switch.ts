@@ -1,5 +1,5 @@
 import { store } from '#kit';
-import { sessionKey } from '../chat-state.ts';
+import { S, sessionKey } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
 
 export const PLAN_KEY_PREFIX = 'davudov.plan.';
@@ -15,22 +15,22 @@ export function planKey(sessionId = ''): string {
   return PLAN_KEY_PREFIX + sessionKey(sessionId.trim());
 }
 
-/** Whether the session's messages ask for a plan before anything is done. */
+/** Whether the session's messages ask for a plan before anything is done, as the browser keeps it. */
 export function planEnabled(sessionId: string): boolean {
   return store.get(planKey(sessionId)) === '1';
 }
 
-/** False when the browser did not keep it. */
+/** Turns the page's switch. False when the browser did not keep it; then the switch stays as it was. */
 export function writePlanFlag(sessionId: string, on: boolean): boolean {
-  return store.set(planKey(sessionId), on ? '1' : '0');
+  const kept = store.set(planKey(sessionId), on ? '1' : '0');
+  if (kept) S.chosen.plan = on;
+  return kept;
 }
 
-/** The session got another name: its choice goes along. */
+/** The session got another name: the choice that the composer shows goes along. */
 export function migratePlanFlag(from: string, to: string): boolean {
-  const [before, after] = [planKey(from), planKey(to)];
-  if (before === after || store.get(before) === null) return false;
-  const moved = writePlanFlag(to, planEnabled(from));
-  if (moved) store.remove(before);
+  const moved = planKey(from) !== planKey(to) && writePlanFlag(to, S.chosen.plan);
+  if (moved) store.remove(planKey(from));
   return moved;
 }
 
@@ -38,11 +38,11 @@ export function migratePlanFlag(from: string, to: string): boolean {
 const usual = { placeholder: '', send: '' };
 
 /** Shows on the composer whether the session plans first, and tells it. */
-export function syncPlanComposer(sessionId: string): boolean {
+export function syncPlanComposer(): boolean {
   const input = $('input') as HTMLTextAreaElement | null;
   const send = $('send');
   rememberDefaults(input?.placeholder, send?.textContent.trim());
-  const on = planEnabled(sessionId);
+  const on = S.chosen.plan;
   const { label, title } = on ? CHIP.on : CHIP.off;
   const chip = $('planChip');
   if (chip) Object.assign(chip, { title, ariaPressed: String(on) });
@@ -59,8 +59,7 @@ function rememberDefaults(placeholder = '', send = ''): void {
 
 export function initPlanSwitch(sessionId: () => string): void {
   $('planChip')?.addEventListener('click', () => {
-    writePlanFlag(sessionId(), !planEnabled(sessionId()));
-    syncPlanComposer(sessionId());
+    writePlanFlag(sessionId(), !S.chosen.plan);
+    syncPlanComposer();
   });
-  syncPlanComposer(sessionId());
 }

@@ -4,7 +4,7 @@ import { S } from '../chat-state.ts';
 import { takeFiles } from '../composer/chat-attach.ts';
 import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
 import { $, addNotice, scrollToEnd } from '../messages/index.ts';
-import { markAllPlanExecuted, PLAN_EXEC_TEXT, planEnabled } from '../plan/chat-plan.ts';
+import { markAllPlanExecuted, PLAN_EXEC_TEXT } from '../plan/chat-plan.ts';
 import {
   clipText,
   currentQueue,
@@ -83,7 +83,7 @@ function add(item: SendPayload): void {
 
 /** Whether a message only asks for a plan is settled when it is made, whatever the switch says when it goes out. */
 function planned(turn: SendPayload): SendPayload {
-  return { ...turn, plan: !turn.planContext && planEnabled(S.sessionId) };
+  return { ...turn, plan: !turn.planContext && S.chosen.plan };
 }
 
 /** Repeats an ended turn or carries it on. Not queued: the user did not write it. */

@@ -20,10 +20,10 @@ export function requestOf(sending: Sending, said: SendPayload, files: string): T
     userText: text,
     attachments: uploads.map(({ relPath, ...file }) => file),
     sessionId: S.sessionId,
-    mode: S.chatMode,
-    ...skillsPayload(S.sessionId),
+    mode: S.chosen.mode,
+    ...skillsPayload(),
   };
-  if (S.sessionPlugins) body.plugins = S.sessionPlugins;
+  if (S.chosen.plugins) body.plugins = S.chosen.plugins;
   if (quote) Object.assign(body, { quote, quoteRole });
   if (planContext) Object.assign(body, { planContext, plan: false });
   else if (plan) body.plan = true;
