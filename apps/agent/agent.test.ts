@@ -195,6 +195,8 @@ test('an answer cut off by its length or a fault goes on where it stopped', asyn
     ['长', { tool: 'ls' }, { fail: 'overloaded_error' }],
   ];
   assert.equal((await run([...broken, '的回答'])).answer, '长长的回答');
+  const outage = { error: 503, times: 5 }; // a new question is given up sooner
+  assert.equal((await run([['长长的', { wait: 50 }, { break: true }], outage, '回答'])).answer, '长长的回答');
 });
 
 test('a turn that fails after it said something says so in its answer', async (t) => {

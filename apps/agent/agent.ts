@@ -43,7 +43,7 @@ async function converse(agent: Agent): Promise<string> {
   let answer = '';
   let breaks = 0;
   for (;;) {
-    const reply = await think(agent);
+    const reply = await think(agent, breaks > 0);
     answer += textOf(reply);
     for (const call of reply.calls) noteResult(call, await act(agent, call));
     const unfinished = reply.stopReason === 'max_tokens' || !textOf(reply).trim(); // some models end once they have thought

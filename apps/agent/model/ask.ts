@@ -20,9 +20,17 @@ const LONGEST_WAIT_MS = 60_000;
 const BUSY_MS = 10 * 60_000;
 const LOADING_WAIT_MS = 10_000;
 
-/** Asks once, and again after rate limits and broken connections, as long as nothing of the answer was passed on. */
-export async function askModel(endpoint: Endpoint, question: Question, listener: ReplyListener): Promise<Reply> {
-  const underway = question.messages.at(-1)!.content.some(({ type }) => type === 'tool_result');
+/**
+ * Asks once, and again after rate limits and broken connections, as long as nothing of the answer was passed on.
+ * `goesOn` says that the answer is the rest of one that broke off.
+ */
+export async function askModel(
+  endpoint: Endpoint,
+  question: Question,
+  listener: ReplyListener,
+  goesOn = false,
+): Promise<Reply> {
+  const underway = goesOn || question.messages.at(-1)!.content.some(({ type }) => type === 'tool_result');
   const waitBeforeNext = patience(underway);
   for (;;) {
     const reading = new ReplyReader(listener);

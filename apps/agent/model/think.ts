@@ -29,12 +29,12 @@ const NO_ROOM = '模型服务一次能读的内容太少，连助手的说明和
  * Has the model say its next words. Of a conversation that it has no room for, something is left out; for good only if
  * it then answers, since the refusal may have had another reason.
  */
-export async function think(mind: Mind): Promise<Reply> {
+export async function think(mind: Mind, goesOn = false): Promise<Reply> {
   const { session, endpoint } = mind;
   let messages: Message[] | null = session.messages;
   for (let cuts = 0; ; cuts++) {
     try {
-      const reply = await ask(mind, messages);
+      const reply = await ask(mind, messages, goesOn);
       if (cuts) session.shorten(cuts);
       session.answer(reply, endpoint.model);
       return reply;
@@ -52,7 +52,7 @@ export async function think(mind: Mind): Promise<Reply> {
 }
 
 /** Asks, and asks again without what the endpoint refuses besides the conversation itself. */
-async function ask(mind: Mind, messages: Message[]): Promise<Reply> {
+async function ask(mind: Mind, messages: Message[], goesOn: boolean): Promise<Reply> {
   const { session, endpoint, system, listener } = mind;
   const hearing: ReplyListener = {
     text(piece) {
@@ -65,7 +65,7 @@ async function ask(mind: Mind, messages: Message[]): Promise<Reply> {
   for (;;) {
     try {
       const told = endpoint.unthinking ? withoutThoughts(messages) : messages;
-      const reply = await askModel(endpoint, { system, ...offer(mind.tools, told) }, hearing);
+      const reply = await askModel(endpoint, { system, ...offer(mind.tools, told) }, hearing, goesOn);
       endpoint.doors.keep();
       return reply;
     } catch (error) {
