@@ -97,8 +97,11 @@ async function send(
     // a queue is silent, and whoever asks anew stands at its end
     const [reply] = await showLife(listener, () => answered, BUSY_MS);
     const { statusCode = 0, headers } = reply;
-    if (statusCode !== 200) throw refused(readRefusal(statusCode, await text(reply)), headers['retry-after']);
-    if (headers['content-type']?.startsWith('text/html')) throw refused(readRefusal(404, await text(reply)));
+    const isPage = headers['content-type']?.startsWith('text/html'); // a console answers everything with one
+    if (statusCode !== 200 || isPage) {
+      const refusal = readRefusal(statusCode === 200 ? 404 : statusCode, await text(reply), endpoint.key);
+      throw refused(refusal, headers['retry-after']);
+    }
     await reading.readAll(reply, translated ? fromCompletions() : undefined);
   } catch (error) {
     if (error instanceof ModelError) throw error;

@@ -49,14 +49,15 @@ const ONE_TOOL = /\btools[.[](\d+)|\b(?:function|tool) ['"`]([\w-]+)['"`]/i;
 /** Some servers make a grammar of the tools, or put them through the model's template, and name none of them. */
 const ALL_TOOLS = /schema|grammar|template/i;
 
-/** What the refusal of a question means. */
-export function readRefusal(status: number, body: string): ModelRefusal {
+/** What the refusal of a question means. Some endpoints repeat the key in it; a short one is no secret but any word. */
+export function readRefusal(status: number, said: string, key = ''): ModelRefusal {
+  const body = key.length < 8 ? said : said.replaceAll(key, '****');
   const parsed = asRecord(parseJson(body));
   const fault = isRecord(parsed.error) ? parsed.error : parsed;
   const message = textOf(fault.message) || textOf(parsed.error);
   // a proxy on the way answers with a page
-  const said = message ? [textOf(fault.type), message].filter(Boolean).join(': ') : body.replace(/<[^>]*>/g, ' ');
-  const words = cutPoints(said.replace(/\s+/g, ' ').trim(), 300);
+  const plain = message ? [textOf(fault.type), message].filter(Boolean).join(': ') : body.replace(/<[^>]*>/g, ' ');
+  const words = cutPoints(plain.replace(/\s+/g, ' ').trim(), 300);
   const kind = kindOf(status, `${textOf(fault.code)} ${words}`);
   const [, place, name] = (kind === 'tool' && ONE_TOOL.exec(words)) || [];
   return { kind, status, words, tool: place ?? name };

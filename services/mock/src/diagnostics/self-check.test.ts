@@ -40,7 +40,8 @@ test('an installation with nothing set up says what is missing, and goes on afte
 test('capabilities are asked for at the data service, and the model at its endpoint', async (t) => {
   const upstream = await startUpstream(t, {
     'POST /data/v1/capabilities/device.list/invoke': { body: { code: 0, data: { devices: [{}, {}, {}] } } },
-    'GET /models': { status: 401, body: { error: 'bad key sk-secret' } },
+    'GET /models': { body: { data: [] } },
+    'POST /v1/messages': { status: 401, body: { error: 'bad key sk-secret' } },
   });
   const { report, row, gateway } = await check(
     t,
@@ -56,7 +57,7 @@ test('capabilities are asked for at the data service, and the model at its endpo
   assert.equal(row('service').detail, '已监听（版本 1.2.3）');
   assert.equal(row('runtime').detail, '随包：dsh.js');
   assert.equal(row('capability').detail, '返回 3 台设备 · 经数据资产服务');
-  assert.equal(row('model').detail, `deepseek-flash · ${upstream.url}（HTTP 401）`);
+  assert.equal(row('model').detail, `deepseek-flash · ${upstream.url}：bad key ****（HTTP 401）`);
   assert.equal(report.verdict, '可交付（有提示项）');
   assert.equal(upstream.requests[0]?.headers['x-data-api-key'], 'qzkey_a_b_0');
   assert.equal(upstream.requests[1]?.headers.authorization, 'Bearer sk-secret');

@@ -5,8 +5,7 @@ import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
 import { devKeyFor } from '#dataauth';
 import { readWorkspaceDir, servicesConfig } from '#profile';
 import { resolveApiKey, resolveDsh } from '#runtime';
-import { DEFAULT_MODEL, modelFile } from '../settings/model-file.ts';
-import { listModels, vendorBase } from '../settings/model-vendor.ts';
+import { tryModel } from '../settings/model-trial.ts';
 import { recognitionScript } from '../uploads/recognise.ts';
 import { buildInfo } from './version.ts';
 
@@ -126,10 +125,9 @@ async function listDevices(url: string, key: string, body: object, timeoutMs: nu
 async function checkModel(): Promise<Finding> {
   const key = resolveApiKey();
   if (!key) return { ok: false, detail: '没有可用的 API Key', hint: '到「设置 → 模型与密钥」填写' };
-  const { baseUrl, model } = modelFile().read();
-  const base = (baseUrl || vendorBase()).replace(/\/$/, '');
-  const { ok, status, error } = await listModels(base, key, 6000);
-  const detail = status ? `${model || DEFAULT_MODEL} · ${base}（HTTP ${status}）` : `连不上 ${base}：${error}`;
+  const { ok, status, error, words, address, model } = await tryModel(key, 6000);
+  const said = words && `：${words}`;
+  const detail = status ? `${model} · ${address}${said}（HTTP ${status}）` : `连不上 ${address}：${error}`;
   return { ok, detail, hint: '检查网络/代理，或改用内网 OpenAI 兼容端点' };
 }
 

@@ -110,8 +110,10 @@ test('model, key and the limits of a turn are set field by field', async (t) => 
   assert.equal(JSON.parse(fs.readFileSync(config('runtime.json'), 'utf8')).other, 1);
 });
 
-test('the connection test tells how the endpoint answers to the key, and never the key', async (t) => {
+test('the connection test tells whether the endpoint would answer a turn, and never the key', async (t) => {
   const endpoint = await startUpstream(t, { 'GET /v1/models': { body: { data: [{}, {}] } } });
+  const question = 'POST /v1/messages';
+  endpoint.replies[question] = { body: { type: 'message' } };
   const gateway = await startGateway(t);
   const probe = async (settings: object) => {
     await gateway.send('POST', '/config/runtime', settings);
@@ -119,8 +121,28 @@ test('the connection test tells how the endpoint answers to the key, and never t
   };
   assert.deepEqual(await probe({ baseUrl: `${endpoint.url}/v1/` }), { code: 4400, message: 'no_api_key' });
   assert.deepEqual((await probe({ apiKey: KEY })).data, { ok: true, status: 200, models: 2 });
-  endpoint.replies['GET /v1/models'] = { status: 401, body: 'no' };
-  assert.deepEqual((await probe({})).data, { ok: false, status: 401, models: 0 });
+  assert.deepEqual((({ model, max_tokens }) => [model, max_tokens])(endpoint.requests.at(-1)!.body), [
+    'deepseek-flash',
+    1,
+  ]);
+  const busy = { ok: true, status: 200, models: 2 };
+  const refused = (status: number, words: string) => ({
+    ok: false,
+    status,
+    models: 2,
+    error: `HTTP ${status} ${words}`,
+  });
+  const cases: [number, string, object][] = [
+    [401, `Incorrect API key: ${KEY}`, refused(401, 'Incorrect API key: ****')],
+    [404, "model 'deepseek-flash' not found", refused(404, "model 'deepseek-flash' not found")],
+    [429, '您的账户已欠费', refused(429, '您的账户已欠费')],
+    [429, 'Rate limit reached', busy],
+    [503, 'Loading model', busy],
+  ];
+  for (const [status, message, expected] of cases) {
+    endpoint.replies[question] = { status, body: { error: { message } } };
+    assert.deepEqual((await probe({})).data, expected);
+  }
   assert.deepEqual((await probe({ baseUrl: `http://127.0.0.1:${await freePort()}` })).data, {
     ok: false,
     status: 0,

@@ -2,7 +2,7 @@ import { anyRecord, documentStore, installPath, maskSecret, Refusal, textOf } fr
 import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
 import { damageOf } from './damage.ts';
 import { DEFAULT_MODEL, modelFile, settingsKey } from './model-file.ts';
-import { listModels, vendorBase } from './model-vendor.ts';
+import { tryModel } from './model-trial.ts';
 
 const DEFAULT_PROVIDER = 'deepseek-official';
 
@@ -58,10 +58,11 @@ function boundedNumber(name: Limited, given: unknown, stored: unknown): number {
   return Math.min(max, Math.max(min, Number(given) || Number(stored) || usual));
 }
 
-/** Whether the model endpoint answers to the key. */
+/** Whether the model endpoint would answer a turn. */
 export async function testConnection(): Promise<ConnectionTest> {
   const { key } = settingsKey();
   if (!key) throw new Refusal('no_api_key');
-  const { ok, status, error, models } = await listModels(modelFile().read().baseUrl || vendorBase(), key, 10_000);
-  return status ? { ok, status, models: models.length } : { ok, status, error };
+  const { ok, status, models, error, words } = await tryModel(key, 10_000);
+  if (!status) return { ok, status, error };
+  return { ok, status, models, ...(words && { error: `HTTP ${status} ${words}` }) };
 }
