@@ -110,6 +110,7 @@ test('a search looks at every text, however large and whoever wrote it', async (
     'wide.txt:90001:报警 77',
   ]);
   assert.equal(await call('grep', { pattern: '报警 78' }), '没有找到');
+  put('pump.PNG', gzipSync(filler));
   put('表.xlsx', gzipSync(filler));
   assert.equal(
     await call('grep', { pattern: '报警 78' }),

@@ -9,6 +9,7 @@ const MOST_HITS = 200;
 const MOST_UNREAD_NAMED = 10;
 /** Folders full of files that nobody looks for. */
 const PASSED_OVER = ['node_modules', '.git'];
+const PICTURE = /\.(png|jpe?g|gif|webp|bmp|ico)$/i;
 
 export function searchTool(workspace: Workspace): Tool {
   return {
@@ -30,24 +31,31 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const unread: string[] = [];
   const breathe = breather(); // a run that shows no sign of life for long is ended
   for (const file of filesBelow(root, (folder) => isClosed(workspace, folder))) {
+    await breathe();
     const name = path.relative(workspace.folder, file);
     const below = path.relative(root, file) || path.basename(file); // the path may name a single file
     if (input.glob && !path.matchesGlob(below, String(input.glob))) continue;
     try {
-      let before = 0;
-      for (const lines of linesOf(file)) {
-        for (const [index, line] of lines.entries()) {
-          if (pattern.test(line)) hits.push(`${name}:${before + index + 1}:${cutUnits(line.trim(), 300, '…')}`);
-          if (hits.length === MOST_HITS) return `${hits.join('\n')}\n…（只列出前 ${MOST_HITS} 条）`;
-        }
-        before += lines.length;
-        await breathe();
+      for await (const hit of hitsIn(file, pattern, breathe)) {
+        hits.push(`${name}:${hit}`);
+        if (hits.length === MOST_HITS) return `${hits.join('\n')}\n…（只列出前 ${MOST_HITS} 条）`;
       }
     } catch {
       unread.push(name);
     }
   }
   return `${hits.join('\n') || '没有找到'}${unread.length ? `\n${describeUnread(unread)}` : ''}`;
+}
+
+async function* hitsIn(file: string, pattern: RegExp, breathe: () => unknown): AsyncGenerator<string> {
+  let before = 0;
+  for (const lines of linesOf(file)) {
+    for (const [index, line] of lines.entries()) {
+      if (pattern.test(line)) yield `${before + index + 1}:${cutUnits(line.trim(), 300, '…')}`;
+    }
+    before += lines.length;
+    await breathe();
+  }
 }
 
 /** Nobody should take "not found" for an answer about a file that was never looked at. */
@@ -65,6 +73,6 @@ function* filesBelow(place: string, isClosed: (folder: string) => boolean): Gene
     const inner = path.join(place, entry.name);
     if (entry.isDirectory() && !PASSED_OVER.includes(entry.name) && !isClosed(inner))
       yield* filesBelow(inner, isClosed);
-    if (entry.isFile()) yield inner;
+    if (entry.isFile() && !PICTURE.test(inner)) yield inner;
   }
 }
