@@ -15,9 +15,10 @@ export function networkSettings(env) {
     const given = env[name] || env[name.toUpperCase()];
     if (!given) continue;
     const address = given.includes('://') ? given : `http://${given}`;
-    const usable = URL.canParse(address); // Node would not even start with another
-    if (!usable) console.error(`${name.toUpperCase()} holds no valid address, so no proxy is used for it.`);
-    settings[name] = settings[name.toUpperCase()] = usable ? address : '';
+    const proxy = URL.canParse(address) ? new URL(address) : null;
+    const usable = proxy !== null && /^https?:$/.test(proxy.protocol); // Node would not even start with another
+    if (!usable) console.error(`${name.toUpperCase()} names no HTTP proxy, so none is used.`);
+    settings[name] = settings[name.toUpperCase()] = usable ? proxy.href : '';
   }
   return settings;
 }

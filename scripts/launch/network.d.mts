@@ -1,0 +1,1 @@
+export function networkSettings(env: Record<string, string | undefined>): Record<string, string>;
