@@ -1,7 +1,8 @@
 import { serial } from '#common';
 import type { DataGrant, DataScope, IssuedKey } from '#contracts/dataauth';
 import { findGrant, issueKey } from './store.ts';
-import { currentEnvId, hasPassed, resolveKey } from './verify.ts';
+import { hasPassed } from './validity.ts';
+import { currentEnvId, resolveKey } from './verify.ts';
 
 const DEV_ACTOR = 'chat-devkey';
 const ROUTE_ACTOR = 'devkey';

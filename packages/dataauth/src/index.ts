@@ -5,4 +5,5 @@ export * from './key.ts';
 export { nodesToScopes, validateScopes } from './requested-scopes.ts';
 export * from './scope.ts';
 export * from './store.ts';
+export * from './validity.ts';
 export * from './verify.ts';

@@ -11,6 +11,7 @@ import {
 } from '#contracts/dataauth';
 import { generateKey, hashKey } from './key.ts';
 import { appendKeys, changeGrant, grantLines, grantOf, keys, listedGrants } from './ledger.ts';
+import { grantInForce, hasPassed } from './validity.ts';
 
 export { changeGrant, dataDir, invalidate, resetStore } from './ledger.ts';
 
@@ -42,6 +43,10 @@ export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
   const now = new Date();
   const createdAt = now.toISOString();
   const expiresAt = endOfValidity(request, now.getTime());
+  if (Array.isArray(dataScopes) && expiresAt && hasPassed(expiresAt) && grantInForce(await findGrant(appId, envId))) {
+    const message = `期限 ${expiresAt} 已经过去：签发会立即停掉应用 ${appId} 现有的数据授权，要停用请吊销它的 KEY`;
+    throw new Refusal('bad_expiry', message);
+  }
   const { keyId, raw } = generateKey(envId, appId);
   const blank = { appId, envId, dataScopes: [], expiresAt, status: 'active', createdAt, createdBy };
   const grant = Array.isArray(dataScopes)

@@ -1,7 +1,8 @@
 import { Refusal } from '#common';
-import type { DataGrant, DataKeyReason, DataKeyRecord, ResolvedKey } from '#contracts/dataauth';
+import type { DataKeyReason, DataKeyRecord, ResolvedKey } from '#contracts/dataauth';
 import { hashKey, parseKey } from './key.ts';
 import { findGrant, findKeyByHash } from './store.ts';
+import { grantInForce, hasPassed } from './validity.ts';
 
 /** The HTTP status with which each reason is answered, whoever serves. */
 export const KEY_STATUS: Readonly<Record<DataKeyReason, number>> = Object.freeze({
@@ -76,15 +77,4 @@ export async function resolveRecord(
   const given = await findGrant(record.appId, record.envId);
   const grant = grantInForce(given, now);
   return { keyId, appId: record.appId, envId: record.envId, grant, grantEnded: given !== grant, record };
-}
-
-/** Whether a time lies in the past. One that cannot be read counts as past, so that damage never extends a right. */
-export function hasPassed(time: string, now = Date.now()): boolean {
-  return !(Date.parse(time) >= now);
-}
-
-/** The grant itself while it grants something; one that was revoked or has ended is none. */
-export function grantInForce(grant: DataGrant | null, now = Date.now()): DataGrant | null {
-  if (grant?.status !== 'active') return null;
-  return grant.expiresAt && hasPassed(grant.expiresAt, now) ? null : grant;
 }

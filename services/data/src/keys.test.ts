@@ -33,6 +33,17 @@ test('a wrong request issues nothing and grants nothing', async (t) => {
   }
 });
 
+test('a key that is over at birth doesn’t end what its app may do', async (t) => {
+  const service = await startData(t);
+  const { app } = await service.issue('pump-card');
+  const sound = { appId: 'pump-card', dataScopes: READ_ALL };
+  for (const end of [{ ttlDays: -3 }, { expiresAt: '2026-01-01' }]) {
+    const reply = await service.send('POST', KEYS, { ...sound, ...end }, admin);
+    assert.deepEqual([reply.status, reply.body.reason], [400, 'bad_expiry']);
+  }
+  assert.equal((await service.get('/data/v1/grants/me', app)).status, 200);
+});
+
 test('the key that every client begins with, and what it may do', async (t) => {
   const service = await startData(t);
   const market = await service.get(`${KEYS}/base`, admin);

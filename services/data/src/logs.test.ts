@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { AccessLogEntry } from '#contracts/data-service';
 import { tempDir } from '#tests/support';
 import { createAccessLog } from './access-log.ts';
-import { admin, PUMP, startData } from './data-service.fixture.ts';
+import { admin, startData } from './data-service.fixture.ts';
 
 const LIST = '/data/v1/capabilities/device.list/invoke';
 
@@ -64,22 +64,13 @@ test('exports open in a spreadsheet and run nothing there', async (t) => {
   assert.equal((await download('audit/export?outcome=denied')).text.split('\n').length, 1);
 });
 
-test('the client sees which data its apps have used, and an app what it has used itself', async (t) => {
+test('what an address says is read in one way', async (t) => {
   const service = await startData(t);
-  const [client, pump, fan] = [
-    await service.issue('client', { kind: 'dev' }),
-    await service.issue('pump-card'),
-    await service.issue('fan-card'),
-  ];
-  await service.send('POST', LIST, {}, pump.app);
-  await service.send('POST', '/data/v1/capabilities/device.get_attributes/invoke', { deviceCode: PUMP }, pump.app);
-  const usage = (app?: Record<string, string>) => service.get('/catalog/apps/pump-card/usage', app);
-  const { data } = (await usage(client.app)).body;
-  const [node] = data.nodes;
-  assert.deepEqual([data.calls, node.dataDomain, node.calls, node.granted], [2, 'attributes', 1, true]);
-  assert.ok(Date.parse(data.lastUsedAt));
-  assert.deepEqual((await usage(pump.app)).body.data, data);
-  assert.deepEqual([(await usage(fan.app)).body.reason, (await usage()).status], ['app_mismatch', 401]);
+  const { app } = await service.issue('pump-card');
+  for (let calls = 0; calls < 2; calls++) await service.send('POST', LIST, {}, app);
+  assert.equal((await service.get('/data/v1/audit?limit=1&limit=2', admin)).body.data.count, 1);
+  assert.deepEqual((await service.get('/data/v1/capabilities/%ff', app)).status, 500);
+  assert.equal((await service.get('/catalog/apps/pump-card/usage', app)).status, 404); // only a gateway alone tells it
 });
 
 test('the audit chain holds over restarts, rotation and pruning, and shows what was changed', async (t) => {

@@ -23,6 +23,7 @@ export function fileRequest(requester: string, caller: DataActor, wanted: unknow
   }
   const [system, category, purpose] = [textOf(body.system), textOf(body.category), textOf(body.purpose)];
   if (!system || !category || !purpose) throw new Refusal('fields_required', 'system/category/purpose 必填');
+  if (!domainsIn(category).length) throw new Refusal('fields_required', `category 里没有数据类别：${category}`);
   const at = Date.now();
   const random = randomInt(36 ** 4).toString(36);
   const request: DataRequest = {

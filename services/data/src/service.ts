@@ -1,6 +1,7 @@
+import { cutPoints, unescaped } from '#common';
 import { createService, type Exchange, type RouteSpec, type Service } from '#server';
 import { entryFor } from './access-log.ts';
-import { corsHeaders, entrance, STATUSES, serviceForm } from './entrance.ts';
+import { corsHeaders, EntranceRefusal, entrance, STATUSES, serviceForm } from './entrance.ts';
 import type { Gates } from './identity.ts';
 import { createParts, type Parts } from './parts.ts';
 import { northboundRoutes, ownRoutes } from './routes/index.ts';
@@ -16,7 +17,11 @@ export function createDataService(settings: Settings): Service & { parts: Parts 
     routes: routes.map((route) => ({ limit: settings.maxBody, ...route })),
     envelope: serviceForm(settings.allowedOrigins),
     statuses: STATUSES,
-    before: (exchange) => answerPreflight(exchange, settings),
+    before: (exchange) => {
+      if (answerPreflight(exchange, settings)) return true;
+      readAddress(exchange);
+      return false;
+    },
     onReply: (exchange) => record(exchange, parts),
   });
   return { ...service, parts };
@@ -32,6 +37,14 @@ function forApps(route: RouteSpec, { actorOf }: Gates): RouteSpec {
       return route.caller ? route.caller(ctx) : actor;
     },
   };
+}
+
+/** In this service's own addresses the first of two values counts, and what can't be read is a fault. */
+function readAddress(exchange: Exchange): void {
+  const { pathname, searchParams } = exchange.url;
+  if (unescaped(pathname) === null) throw new EntranceRefusal('internal', `地址无法解析：${cutPoints(pathname, 200)}`);
+  if (!pathname.startsWith('/data/v1/')) return;
+  exchange.query = Object.fromEntries([...searchParams].toReversed());
 }
 
 function answerPreflight({ req, res }: Exchange, { allowedOrigins }: Settings): boolean {

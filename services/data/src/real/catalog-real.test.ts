@@ -31,7 +31,7 @@ test('the catalogue asks the engine gently, answers in time, and says when it kn
   const patient = [realCatalog(), realCatalog()];
   await until('some devices are slow', () => running === 4);
   const early = points(await realCatalog(false, 0));
-  assert.ok(Number(early[0]) > 0 && Number(early[0]) < 320 && early[3], String(early));
+  assert.ok(Number(early[0]) > 0 && Number(early[0]) < 320 && early[1] === 0 && early[3], String(early));
   const reloaded = [realCatalog(true), realCatalog(true)];
   gate.resolve();
   const [first, second] = await Promise.all(patient);

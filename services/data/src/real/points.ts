@@ -45,11 +45,11 @@ export async function countPoints(devices: DevicePlace[], ask: AskStrictly): Pro
   return run;
 }
 
-/** What is known while the devices are still being asked. */
+/** What is known while the devices are still being asked. None has failed yet. */
 export function countsSoFar(devices: DevicePlace[]): CountRun {
   const counts = devices.map(({ deviceCode }) => lastCount(deviceCode));
-  const failed = counts.filter((count) => count.failed).length;
-  return { counts, fetched: 0, cached: devices.length - failed, failed, skipped: false, limit: null };
+  const cached = counts.filter((count) => count.cached).length;
+  return { counts, fetched: 0, cached, failed: 0, skipped: false, limit: null };
 }
 
 async function countOne(device: DevicePlace, run: CountRun, ask: AskStrictly): Promise<PointCount> {

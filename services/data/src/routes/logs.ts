@@ -1,6 +1,5 @@
 import { listRotated, verifyChain } from '#audit';
-import { dataUsage } from '#capability';
-import { countWithin, Refusal } from '#common';
+import { countWithin } from '#common';
 import { type RouteSpec, route } from '#server';
 import { isWithin, sendExport } from '../exports.ts';
 import type { Parts } from '../parts.ts';
@@ -28,14 +27,6 @@ export function logRoutes({ settings, gates, audit, accessLog }: Parts): RouteSp
       const records = audit.query({ appId, capabilityId, deviceCode, outcome, from, to, limit: page(query.limit) });
       const { total, byOutcome } = audit.stats({ appId });
       return { appId, count: records.length, records, stats: { total, byOutcome } };
-    }),
-    // Among the catalogue's paths, where the client's pages ask for it, with or without this service behind them.
-    route('GET', '/catalog/apps/:appId/usage', { caller: gates.actorOf }, ({ caller, params }) => {
-      const appId = params.appId!;
-      if (caller.kind === 'app' && caller.appId !== appId) {
-        throw new Refusal('app_mismatch', '应用只能查看自己的数据使用情况');
-      }
-      return dataUsage(appId, audit);
     }),
     route('GET', '/data/v1/audit', admin, ({ query }) => {
       const { appId, capabilityId, deviceCode, outcome, from, to } = query;
