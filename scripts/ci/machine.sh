@@ -4,6 +4,7 @@ set -uo pipefail
 
 PACKAGES=(
   zip unzip p7zip-full libarchive-tools python3 # archives by other makers
+  squid nginx-light openssl # what stands between a client and its services
 )
 
 missing() { for name in "${PACKAGES[@]}"; do dpkg -s "$name" >/dev/null 2>&1 || echo "$name"; done; }
