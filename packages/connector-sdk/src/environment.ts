@@ -15,6 +15,9 @@ const ORDINARY = [
   'SystemRoot',
   'USERPROFILE',
   'NODE_EXTRA_CA_CERTS',
+  'NODE_USE_SYSTEM_CA',
+  'SSL_CERT_FILE',
+  'SSL_CERT_DIR',
 ];
 
 export function hostEnvironment(names: string[], id: string): NodeJS.ProcessEnv {
