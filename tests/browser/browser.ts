@@ -13,6 +13,8 @@ after(async () => (await browser)?.close());
 interface PageOptions extends BrowserContextOptions {
   /** The frame greets the user of a machine that no project is set up on, as it does only once. */
   firstRun?: boolean;
+  /** The test is about what a policy keeps the page from; the browser logs each case as an error. */
+  policed?: boolean;
 }
 
 /**
@@ -20,7 +22,7 @@ interface PageOptions extends BrowserContextOptions {
  * that the page logs or lets go, or a script or style sheet that does not load, fails the test.
  */
 export async function openPage(t: TestContext, url: string, given: PageOptions = {}): Promise<Page> {
-  const { firstRun, ...options } = given;
+  const { firstRun, policed, ...options } = given;
   browser ??= startBrowser();
   const context = await (await browser).newContext({
     viewport: { width: 1280, height: 800 },
@@ -32,9 +34,9 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
   const faults: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
+    if (message.type() !== 'error' || (policed && message.text().includes('Content Security Policy'))) return;
     // A request that a server refuses is logged by the browser itself; the page decides whether that is a fault.
-    if (message.type() === 'error' && !message.text().startsWith('Failed to load resource'))
-      faults.push(message.text());
+    if (!message.text().startsWith('Failed to load resource')) faults.push(message.text());
   });
   context.on('response', (reply) => {
     const kind = reply.request().resourceType();

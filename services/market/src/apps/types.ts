@@ -26,16 +26,6 @@ const DOWNLOAD_CONTENT_TYPE = new Map([
   ['.zip', 'application/zip'],
 ]);
 
-/** Sent with each page of a web app that runs here: it may ask its own origin alone, and be framed by it alone. */
-export const RUN_CSP = [
-  "default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:",
-  "connect-src 'self'",
-  "img-src 'self' data: blob:",
-  "style-src 'self' 'unsafe-inline'",
-  "script-src 'self' 'unsafe-inline' 'unsafe-eval'",
-  "frame-ancestors 'self'",
-].join('; ');
-
 export function typeInfo(type: string | undefined): { label: string; platform: string } {
   return TYPE_INFO[type && Object.hasOwn(TYPE_INFO, type) ? (type as ManifestType) : 'web'];
 }

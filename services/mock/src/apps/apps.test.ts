@@ -190,7 +190,7 @@ test('the preview gets an app’s files and nothing else', async (t) => {
   }
   for (const missing of ['path=x', 'path=.', '']) assert.deepEqual(await get(missing), [404, 'not_found', json]);
   const svg = await gateway.get('/apps/pump/file?path=a.svg');
-  assert.equal(svg.headers.get('content-security-policy'), 'sandbox');
+  assert.match(svg.headers.get('content-security-policy')!, /^sandbox; default-src 'self'/);
   assert.equal(svg.headers.get('cache-control'), 'no-store');
 });
 

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
 import path from 'node:path';
 import { Refusal, resolveInside } from '#common';
+import { PREVIEW_CSP } from '#contracts/app-pages';
 import { contentType } from '#server';
 import { isFolder, type WorkspaceApp } from './folders.ts';
 import { revisionFolder } from './revisions.ts';
@@ -30,7 +31,8 @@ export function previewHeaders(file: string): OutgoingHttpHeaders {
   return {
     'content-type': ending === '.ets' ? 'text/plain; charset=utf-8' : shown,
     'cache-control': 'no-store',
+    // A script may run as a worker, or write into whatever file of the app a frame shows: none goes without the policy.
     // Opened on its own, a picture must not run scripts on the gateway's origin.
-    ...(ending === '.svg' && { 'content-security-policy': 'sandbox' }),
+    'content-security-policy': ending === '.svg' ? `sandbox; ${PREVIEW_CSP}` : PREVIEW_CSP,
   };
 }

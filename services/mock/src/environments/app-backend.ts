@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fetchJson, isLoopbackUrl, Refusal, recordsIn } from '#common';
 import { servicesConfig } from '#profile';
-import { type ProxyOptions, proxyRequest, requestedUrl } from '#server';
+import { type ProxyOptions, proxyRequest, requestedUrl, SANDBOXED } from '#server';
 
 const LOOKUP_LIMIT_MS = 3000;
 const SILENCE_MS = 8000;
@@ -50,6 +50,7 @@ async function relay(
   const fault = await proxyRequest(req, res, target, {
     pass: [],
     passBack: ['content-type', 'content-encoding'],
+    addBack: SANDBOXED,
     headers: { accept: 'application/json', ...headers },
     timeoutMs,
   });

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { Refusal } from '#common';
+import { RUN_CSP } from '#contracts/app-pages';
 import { isValidAppId, isValidVersion } from '#contracts/manifest';
 import type { VersionMeta } from '#contracts/market-apps';
 import { answer, contentType, type RouteContext, type RouteSpec, route, sendContent } from '#server';
@@ -16,7 +17,6 @@ import {
   publishedVersion,
 } from '../../apps/delivery/published.ts';
 import { openRunAsset } from '../../apps/delivery/run.ts';
-import { RUN_CSP } from '../../apps/types.ts';
 import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
 import { getApp, readMeta } from '../../store.ts';
