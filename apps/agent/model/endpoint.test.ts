@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { classifyError, isTransient } from '#contracts/agent-failures';
 import { type MessageUsage, sessionDirName } from '#contracts/agent-runtime';
 import { readSessionBuffer } from '#contracts/session-files';
 import type { ModelRules, ModelStep } from '#tests/doubles/model';
@@ -91,6 +92,20 @@ test('a chat goes on after a refusal of whatever kind', async (t) => {
   ]);
 });
 
+test('what will not pass is told at once', async (t) => {
+  const { run, model } = await agentBench(t);
+  const cases: [number, string, string][] = [
+    [429, 'Error from provider (429): 您的账户已欠费', 'quota_exceeded'],
+    [503, '对于模型 deepseek-flash 无可用渠道 (503)', 'exit_1'],
+  ];
+  for (const [error, message, code] of cases) {
+    const { stderr } = await run([{ error, message }]);
+    const failure = classifyError(stderr, 1);
+    assert.deepEqual([failure.code, isTransient(failure.code, stderr)], [code, false], stderr);
+  }
+  assert.equal(model.requests.length, cases.length);
+});
+
 test('tools suit servers that make a grammar of them, and models with a strict template', async (t) => {
   const { run, model } = await agentBench(t);
   model.rules = { grammar: true, strictTemplate: true };
@@ -99,6 +114,10 @@ test('tools suit servers that make a grammar of them, and models with a strict t
   const odd = await run([{ tool: 'look', input: { what: 'x' } }, '好'], { patch: serverRow('eyes') });
   assert.deepEqual([odd.answer, odd.results], ['好', ['completed: x k:1']]);
   assert.equal((await run('继续', { session: odd.sessionId })).answer, '继续');
+
+  model.rules = { refusedTool: 'mcp__davudov-eyes__look' };
+  const without = await run([{ tool: 'look' }, '好'], { patch: serverRow('eyes') });
+  assert.deepEqual([without.answer, without.results], ['好', ['error: 没有名为 look 的工具']]);
 });
 
 test('a conversation that has no room is told from a model that has none', async (t) => {

@@ -28,17 +28,18 @@ export function refused(refusal: ModelRefusal, retryAfter = ''): ModelError {
  * beside it, and whether to try again.
  */
 function reasonOf({ kind, status, words }: ModelRefusal): string {
+  const lasting = words.replace(/(?<!\d)(429|50[234])(?!\d)/g, '…'); // gateways repeat the status that they were given
   switch (kind) {
     case 'model':
-      return `模型服务没有所选的模型，请到「模型与密钥」换一个（${words}）`;
+      return `模型服务没有所选的模型，请到「模型与密钥」换一个（${lasting}）`;
     case 'loading':
       return '模型服务还在加载模型，请过几分钟再试';
     case 'content':
-      return `模型服务不接受这里的内容，已从对话中撤回，请换个说法再问（${words}）`;
+      return `模型服务不接受这里的内容，已从对话中撤回，请换个说法再问（${lasting}）`;
     case 'too_long':
       return `model endpoint: the conversation is too long: ${words}`;
     case 'credit':
-      return `model endpoint: HTTP_402 ${words}`;
+      return `model endpoint: HTTP_402 ${lasting}`;
     case 'address':
       return `model endpoint: HTTP_404 ${words}`;
     default:

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { isRecord, parseJson } from '#common/text';
+import { isRecord, parseJson, recordsIn } from '#common/text';
 import { piecesOf, type ReplyWriter, tokensOf } from './reply.ts';
 import { type ModelBlock, type ModelRequest, signatureOf } from './rules.ts';
 
@@ -13,7 +13,7 @@ interface Call {
 
 interface Said {
   role: string;
-  content: unknown;
+  content: string;
   reasoning_content?: string;
   tool_calls?: Call[];
   tool_call_id?: string;
@@ -27,10 +27,11 @@ export function readCompletions(asked: Record<string, unknown>): Body | string {
   if (!Array.isArray(messages) || !messages.length) return "'messages' is a required property";
   const told: Body['messages'] = [];
   for (const said of messages as Said[]) {
-    if (typeof said.content !== 'string') return `messages: the content of ${said.role} must be a string`;
+    const content = textIn(said.content);
+    if (content === null) return `messages: the content of ${said.role} must be a string or a list of texts`;
     if (said.role === 'system') continue;
     const role = said.role === 'assistant' ? 'assistant' : 'user';
-    const blocks = blocksIn(said);
+    const blocks = blocksIn({ ...said, content });
     if (typeof blocks === 'string') return blocks;
     const last = told.at(-1);
     if (last?.role === role && role === 'user') (last.content as ModelBlock[]).push(...blocks);
@@ -44,10 +45,16 @@ export function readCompletions(asked: Record<string, unknown>): Body | string {
   return { ...rest, stream, messages: told, ...(described && { tools: described }) } as Body;
 }
 
+function textIn(content: unknown): string | null {
+  if (typeof content === 'string' || content === null) return content ?? '';
+  const parts = recordsIn(content);
+  return parts.length && parts.every(({ type }) => type === 'text') ? parts.map(({ text }) => text).join('') : null;
+}
+
 function blocksIn({ role, content, reasoning_content: thinking, tool_calls = [], tool_call_id }: Said) {
   if (role === 'tool') return [{ type: 'tool_result', tool_use_id: tool_call_id, content }];
   const blocks: ModelBlock[] = thinking ? [{ type: 'thinking', thinking, signature: signatureOf(thinking) }] : [];
-  if (content || !tool_calls.length) blocks.push({ type: 'text', text: String(content) });
+  if (content || !tool_calls.length) blocks.push({ type: 'text', text: content });
   for (const { id, type, function: called } of tool_calls) {
     const input = parseJson(called.arguments);
     if (type !== 'function' || !isRecord(input)) return 'tool_calls: arguments must be the JSON text of an object';

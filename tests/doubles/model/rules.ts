@@ -52,6 +52,8 @@ export interface ModelRules {
   strictTemplate?: boolean;
   /** It makes a grammar of the tools, which knows neither patterns nor values without a type. */
   grammar?: boolean;
+  /** It refuses whoever offers this tool. */
+  refusedTool?: string;
   /** It sends nothing, not even headers, before it has something to say. */
   silent?: boolean;
   /** It answers one question at a time; the others hear nothing meanwhile. */
@@ -72,9 +74,10 @@ export function faultOf(body: Body, rules: ModelRules): string | null {
   return toolFault(body.tools ?? [], rules) ?? messagesFault(body, rules);
 }
 
-function toolFault(tools: NonNullable<Body['tools']>, { grammar }: ModelRules): string | null {
+function toolFault(tools: NonNullable<Body['tools']>, { grammar, refusedTool }: ModelRules): string | null {
   for (const [index, { name, input_schema: schema }] of tools.entries()) {
     const at = `tools.${index}.custom`;
+    if (name === refusedTool) return `Invalid schema for function '${name}': object schema missing properties`;
     if (!NAME.test(name)) return `${at}.name: String should match pattern '${NAME.source}'`;
     if (!isRecord(schema) || schema.type !== 'object') return `${at}.input_schema.type: Input should be 'object'`;
     const members = isRecord(schema.properties) ? schema.properties : {};
