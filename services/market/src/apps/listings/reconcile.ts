@@ -8,7 +8,7 @@ import { readEnvironments } from '../../environments/all-environments.ts';
 import { type EnvironmentClient, READ_MS } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
 import { getApp, listApps } from '../../store.ts';
-import { decideAutoFollow } from './auto-follow.ts';
+import { type AutoFollowDecision, decideAutoFollow } from './auto-follow.ts';
 import { listingCompleteness } from './completeness.ts';
 import { changeListings, type Ledger, patchListing, readListings } from './ledger.ts';
 import { appsBeingReleased } from './releases-under-way.ts';
@@ -110,7 +110,7 @@ function follow(ledger: Ledger, app: AppSummary, envVms: PublicVm[] | null, comp
   const { appId } = app;
   const listing = ledger.get(appId) ?? null;
   const current = listing?.currentVersion || null;
-  const { eligible, targetVersion: to, reason } = decideAutoFollow({ app, listing, envVms, completeness });
+  const { eligible, targetVersion: to, reason } = decide(app, listing, envVms, completeness);
   const note = { lastReason: reason, lastSyncAt: new Date().toISOString() };
   if (eligible && to && to !== current) {
     const noRelease = { releasedAt: null, releasedBy: null, releaseNote: null };
@@ -124,6 +124,24 @@ function follow(ledger: Ledger, app: AppSummary, envVms: PublicVm[] | null, comp
     patchListing(ledger, appId, { currentVersion: inherited ?? current, state, ...note }, 'system:reconcile');
   }
   return null;
+}
+
+/**
+ * Production hasn't gone back as long as one of its environments runs what is online: another one was started again
+ * after a release that passed it by, or a rollback broke off and is still to be repeated.
+ */
+function decide(
+  app: AppSummary,
+  listing: Listing | null,
+  envVms: PublicVm[] | null,
+  completeness: number,
+): AutoFollowDecision {
+  const decision = decideAutoFollow({ app, listing, envVms, completeness });
+  if (decision.reason !== 'prod_rollback') return decision;
+  const runsOnline = ({ appId, envType, status, appVersion }: PublicVm) =>
+    appId === app.appId && envType === 'prod' && status === 'running' && appVersion === listing?.currentVersion;
+  const online = envVms?.find(runsOnline);
+  return online ? decideAutoFollow({ app, listing, envVms: [online], completeness }) : decision;
 }
 
 function legacyVersionOf({ publishedVersion, publishedAt }: AppSummary): string | null {
