@@ -76,7 +76,7 @@ test('an administrator decides who gets which data, and which write is carried o
   await tab(page, '写操作审批');
   await page.getByRole('cell', { name: 'device.set_property APumpStartStopControl = 1' }).waitFor();
   await button(page, '批准并执行').dblclick();
-  await says(page, /已执行：\{[\s\S]*"executed": true/);
+  await says(page, /已执行：\{[\s\S]*"executed": false/);
   await says(page, '没有待审批');
   assert.equal(service.engine.writes().length, 1);
   await hold({ ...WRITE, value: '0\u202E1' });

@@ -71,8 +71,9 @@ async function setProperty(engine: EngineClient, params: CapabilityParams = {}, 
     return { ...write, currentValue: property.value, executed: false, reason: 'write_requires_approval', note };
   }
   if (isAbsent(value)) throw new EngineError('bad_request', 'value is required');
-  await engine.setProperty(deviceCode, code, value).catch(explainDoubt);
-  return { ...write, previousValue: property.value, executed: true };
+  const { raw } = await engine.setProperty(deviceCode, code, value).catch(explainDoubt);
+  // an engine may take a write and say that the device didn't carry it out
+  return { ...write, previousValue: property.value, executed: raw.executed !== false };
 }
 
 const NO_CLEAR_ANSWER: ErrorKind[] = ['unreachable', 'bad_response', 'http_error'];

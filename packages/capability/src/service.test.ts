@@ -145,7 +145,8 @@ test('a write runs at once only where the server’s own configuration says so',
   assert.equal(claimed.requiresApproval, true);
   const trusted = { appId: 'demo-app', permission: 'full', permissionTrusted: true };
   const done = await outcome('device.set_property', WRITE, trusted);
-  assert.deepEqual([done.executed, done.previousValue, done.requestedValue], [true, 0, 1]);
+  // the engine's double takes a write and says that no device carried it out
+  assert.deepEqual([done.executed, done.previousValue, done.requestedValue], [false, 0, 1]);
   assert.deepEqual(engine.writes()[0]!.body.properties, { APumpStartStopControl: 1 });
   assert.equal(records.at(-1)!.autoApproved, true);
   assert.equal(approvals.stats().total, 1);
@@ -159,6 +160,7 @@ test('an approved write reaches the engine; when the engine fails, the ticket st
     assert.ok(decided.ok);
     return decided.record;
   };
+  engine.interfere = ({ path }) => (path.endsWith('/properties/set') ? { errorCode: 0, accepted: 1 } : undefined);
   const first = await approve();
   const { executed, approvalId, executedFromApproval, traceId } = await service.executeApproved(first);
   assert.deepEqual([executed, approvalId, executedFromApproval, traceId], [true, first.id, true, 'trace-2']);

@@ -28,7 +28,7 @@ test('times, durations and headers have one short form', () => {
   for (const [ms, text] of Object.entries(durations)) assert.equal(formatDuration(ms), text);
   const headers = {
     'AppToken abcdefgh': 'AppToken abcd…gh',
-    'AppToken abcdef': 'AppToken …', // six characters would all show
+    'AppToken abcde': 'AppToken abcd…de',
     'Bearer abcd': 'Bearer …',
     abcdefgh: '（无）',
     '': '（无）',

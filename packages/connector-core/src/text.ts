@@ -67,8 +67,8 @@ export function formatDuration(ms: unknown): string {
   return duration < 1000 ? `${duration}ms` : `${(Math.round(duration / 100) / 10).toFixed(1)}s`;
 }
 
-/** Up to here, the characters that are shown would be the whole token. */
-const SHORT_TOKEN = 6;
+/** Up to here nothing of a token is shown. */
+const SHORT_TOKEN = 4;
 
 /** An authorization header that may be shown: enough of the token to tell two apart. */
 export function maskAuthorization(header: unknown): string {

@@ -1,5 +1,5 @@
-import { carryOut, closeTicket } from '#capability';
-import { Refusal } from '#common';
+import { carryOut, closeTicket, WRITE_IN_DOUBT } from '#capability';
+import { asRecord, describeError, Refusal } from '#common';
 import type { ApprovalTicket } from '#contracts/capability';
 import type { Parts } from './parts.ts';
 
@@ -16,8 +16,16 @@ export function executeTicket(
   if (!driver) throw new Refusal('connector_not_configured', `连接器未启用：${connectorId}`);
   const command = rest.join(':'); // it may hold colons of its own, and the approver has read all of it
   return carryOut(ticket, async () => {
-    const result = await driver.callService(ticket.deviceCode ?? '', command, ticket.params ?? {});
+    const act = async () => driver.callService(ticket.deviceCode ?? '', command, ticket.params ?? {});
+    const result = await act().catch(explainDoubt);
     closeTicket(ticket.id, result);
     return result;
   });
+}
+
+/** The connector had the command when it fell silent: whoever asks again may send it twice. */
+function explainDoubt(fault: unknown): never {
+  const { code } = asRecord(fault);
+  if (code !== 'connector_timeout' && code !== 'connector_exited') throw fault;
+  throw new Error(`${describeError(fault)}；${WRITE_IN_DOUBT}`);
 }

@@ -91,7 +91,7 @@ test('a write is approved over HTTP, carried out once, and found in the audit', 
   const decisions = await Promise.all([1, 2, 3].map(() => service.send('POST', `${ticket}/approve`, {}, admin)));
   assert.deepEqual(decisions.map(({ status }) => status).sort(), [200, 409, 409]);
   const { status, result } = decisions.find((one) => one.status === 200)!.body.data;
-  assert.deepEqual([status, result.executed, result.executedFromApproval], ['executed', true, true]);
+  assert.deepEqual([status, result.executed, result.executedFromApproval], ['executed', false, true]);
   assert.deepEqual(
     service.engine.writes().map(({ body }) => body.properties),
     [{ APumpStartStopControl: 1 }],

@@ -17,7 +17,7 @@ const DRIVER = `{
     if (code === 'P1') return { properties: [] };
     throw Object.assign(new Error('no ' + code), { code: 'device_unknown', httpStatus: 404, detail: { code } });
   },
-  callService: (device, service, params) => ({ device, service, params }),
+  callService: (device, service, params) => (service === 'pump:end' ? process.exit(1) : { device, service, params }),
 }`;
 
 const BUILTIN = `
@@ -83,6 +83,9 @@ test('connectors read their devices, whatever happens to the others', async (t) 
   assert.deepEqual([approvals[0].capabilityId, approvals[0].actor], ['connector:bas-rest:pump:start', keyId]);
   const approved = await service.send('POST', `/data/v1/approvals/${held.body.data.approvalId}/approve`, {}, admin);
   assert.deepEqual(approved.body.data.result, { device: 'P1', service: 'pump:start', params: { speed: 2 } });
+  const cut = await service.send('POST', target.replace('%3Astart', '%3Aend'), { params: {} }, app);
+  const broken = await service.send('POST', `/data/v1/approvals/${cut.body.data.approvalId}/approve`, {}, admin);
+  assert.match(broken.body.message, /^已批准但执行失败：.*意外退出.*；写入可能已生效，请先核对设备状态$/);
   assert.equal((await service.send('POST', target, { params: [1] }, app)).status, 400);
   assert.ok(!service.output.join('\n').includes('secret-token'));
 });
