@@ -1,5 +1,5 @@
 import { Refusal } from '#common';
-import type { PublicVm } from '#contracts/environments';
+import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
 import { ENV_ACTIONS, type EnvAction } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import type { Deployment } from '../../apps/release/deployment.ts';
@@ -46,6 +46,9 @@ export function createEnvActions(
 
   return {
     async act(who, env, action, body) {
+      // it must go on running what the reviewer is told
+      if (who.scope === 'own' && env.createdBy === MADE_FOR_REVIEW)
+        throw new Refusal('forbidden', '当前账号没有这个环境的操作权限');
       if (env.envType === 'prod' && !who.prodAllowed && ['delete', 'rollback'].includes(action))
         throw new Refusal('prod_requires_admin', '生产环境的删除/回滚只能由管理员执行');
       if (action === 'delete' && who.scope === 'own' && body.confirm !== true)

@@ -70,6 +70,21 @@ test('an upload to an app of the platform gives nobody what runs of it', async (
   assert.equal(await stop(), '200');
 });
 
+test('what a reviewer looks at is not the developer’s to change', async (t) => {
+  const { market, environments, publish } = await startProduction(t, { simulated: true });
+  const dev = await developer(market, 'dev@example.com');
+  await publish('1.0.0', '', { ownerId: dev.id });
+  const { id } = await environments.create({ appId: 'pump', envType: 'staging', createdBy: 'market:review' });
+  const act = (action: string, who: Record<string, string>) =>
+    market.send('POST', `${MINE}/${id}/${action}`, { version: '1.0.0', confirm: true }, who);
+  for (const action of ['deploy', 'start', 'stop', 'snapshot', 'rollback', 'delete']) {
+    const { status, body } = await act(action, { cookie: dev.cookie });
+    assert.deepEqual([status, body.error, body.message], [403, 'forbidden', '当前账号没有这个环境的操作权限'], action);
+  }
+  assert.equal((await market.get(MINE, { cookie: dev.cookie })).body.summary.total, 1, 'they may look at it');
+  assert.equal(await said(act('deploy', admin)), '200');
+});
+
 test('who asks decides what is shown and what may be done', async (t) => {
   const { market, environments, publish } = await startProduction(t, { simulated: true });
   const owner = await developer(market, 'dev@example.com', { env: 'admin' });
