@@ -3,7 +3,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { codeRoot } from '#common';
 import { read } from '#tests/chat';
-import { type ModelRules, type ModelStep, modelScript, startModel } from '#tests/doubles/model';
+import { type ModelRules, modelScript, startModel } from '#tests/doubles/model';
 import { startGateway } from '#tests/gateway';
 
 const messages = { '/v1/messages': 'messages' } as const;
@@ -25,6 +25,11 @@ const ENDPOINTS: [string, string, ModelRules][] = [
   ['new-api', '', { doors: both, lists, models, pages: true, usageAtEnd: true }],
   ['one-api', '/v1', { doors: completions, lists, models, pages: true }],
   ['Bailian', '/apps/anthropic', { doors: { '/apps/anthropic/v1/messages': 'messages' } }],
+  [
+    'Bailian as OpenAI clients know it',
+    '/compatible-mode/v1',
+    { doors: { '/compatible-mode/v1/chat/completions': 'completions' }, lists: ['/compatible-mode/v1/models'], models },
+  ],
   ['Kimi', '/anthropic', { doors: { ...anthropic, ...completions }, lists }],
 ];
 
@@ -46,13 +51,12 @@ test('every kind of endpoint works with the address that people know', async (t)
     // starting every tool server costs more than all else; where a grammar is made of the tools, it needs them all
     const plugins = rules.grammar ? undefined : [];
     const say = (message: string, sessionId = '') => read(gateway, '/chat/stream', { message, sessionId, plugins });
-    const script = (...steps: (ModelStep | ModelStep[])[]) => modelScript(...steps);
     const look = [{ tool: 'ls' }, { tool: 'grep', input: { pattern: '泵' } }];
-    const first = await say(script(['看看。', ...look], '看完了')).see('done');
+    const first = await say(modelScript(['看看。', ...look], '看完了')).see('done');
     assert.deepEqual([first.ok, first.answer], [true, '看看。\n\n看完了'], `${name}: ${first.error}`);
     const { sessionId } = first;
 
-    const stopped = say(script(look, [{ held: 'stopped' }, '好']), sessionId);
+    const stopped = say(modelScript(look, [{ held: 'stopped' }, '好']), sessionId);
     await stopped.see('tool_result');
     const { jobId } = await stopped.see('start');
     await send(`/chat/jobs/${jobId}/cancel`);
@@ -61,7 +65,7 @@ test('every kind of endpoint works with the address that people know', async (t)
 
     const tooLong = await say('字'.repeat(30_000), sessionId).see('done');
     assert.deepEqual([tooLong.ok, tooLong.error], [false, 'context_overflow'], name);
-    const next = await say(script('还在'), sessionId).see('done');
+    const next = await say(modelScript('还在'), sessionId).see('done');
     assert.deepEqual([next.ok, next.answer], [true, '还在'], `${name}: ${next.error}`);
   }
 });
