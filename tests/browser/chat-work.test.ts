@@ -105,6 +105,34 @@ test('a goal stands still after a stop until it is told to go on, and ends at it
   await bar.getByText('第 2/2 轮').waitFor();
 });
 
+test('one tab alone takes a goal from round to round, until it has to stop', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const first: ModelStep[] = [{ held: 'first round' }, verdict(false)];
+  await say(page, '你好', '你好', first, verdict(false), verdict(false), ['最后', { hang: true }], verdict(true));
+  await beginGoal(page, '写报告');
+  await questions(page).getByText('继续目标').waitFor();
+  const other = await page.context().newPage();
+  await other.goto(client.page('help.html'));
+  const session = new URL(page.url()).searchParams.get('session');
+  const copied = JSON.stringify([{ text: '继续目标', prompt: '继续', goal: { goalId: 'g1', round: 1 } }]);
+  await other.evaluate(`sessionStorage.setItem('davudov.chatqueue.${session}', '${copied}')`);
+  await other.goto(page.url());
+  const refusals = other.getByText('这个目标正在另一个标签页里续轮');
+  await refusals.waitFor();
+  await other.locator('#stop').waitFor(); // it follows the round
+  await say(other, '要写风机');
+  client.model.release('first round');
+  await refusals.nth(1).waitFor();
+  await answers(page).getByText('最后').waitFor();
+  assert.equal(client.model.requests.length, 5, 'three rounds and two messages');
+  await page.click('#stop');
+  await status(page).getByText('已停止').waitFor();
+
+  await button(other, '继续').click();
+  await other.getByText('目标已完成（第 4 轮）。').waitFor();
+});
+
 test('a team works, and each member can be read, live and in the history', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));

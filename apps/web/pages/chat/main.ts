@@ -6,7 +6,7 @@ import { initScheduleRunner, stopScheduleRunner } from './chat-schedule.ts';
 import { isSessionId, S, setSession } from './chat-state.ts';
 import { initComposer } from './composer/index.ts';
 import { initDock } from './dock/dock.ts';
-import { initGoal } from './goal/chat-goal.ts';
+import { initGoal, resumeRounds } from './goal/chat-goal.ts';
 import { cacheKeyFor, readCache } from './history/chat-cache.ts';
 import { addHistoryDivider, renderCached, settleHistory, switchSession } from './history/chat-history.ts';
 import { $, refocus } from './messages/index.ts';
@@ -67,6 +67,7 @@ async function start(): Promise<void> {
   try {
     await restored;
     reportLostFiles();
+    await resumeRounds();
     if (!(await maybeAttachRunningJob())) {
       settleHistory();
       void restoreTraceForSession(S.sessionId);

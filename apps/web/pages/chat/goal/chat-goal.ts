@@ -1,9 +1,11 @@
+import { onQueueChange } from '../queue/queue.ts';
 import { addRoundDoneHook } from '../turns/send.ts';
 import { mountGoalBar } from './goal-bar.ts';
 import { onRoundDone } from './goal-rounds.ts';
-import { refreshGoal } from './goal-state.ts';
+import { letOthersGoOn, refreshGoal } from './goal-state.ts';
 
 export { parseGoalVerdict } from '#contracts/goal-verdict';
+export { resumeRounds } from './goal-state.ts';
 export { buildContinuePrompt, goalContinueLabel } from './goal-texts.ts';
 export { onRoundDone, refreshGoal };
 
@@ -12,5 +14,6 @@ export function initGoal(): void {
   mountGoalBar();
   window.addEventListener('davudov:session-changed', () => void refreshGoal());
   addRoundDoneHook(onRoundDone);
+  onQueueChange(() => setTimeout(letOthersGoOn)); // when a turn ends, it isn't settled yet whether another follows
   void refreshGoal();
 }

@@ -2,12 +2,11 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { GoalStatus, GoalView } from '#contracts/goals';
 import { mount } from '#kit';
 import { changeGoal } from '../../data/chat/goals.ts';
-import { S } from '../chat-state.ts';
 import { $, addNotice, refocus } from '../messages/index.ts';
 import { currentQueue, onQueueChange, unpauseQueue } from '../queue/queue.ts';
 import { formHtml, goalForm, openGoalDialog } from './goal-form.ts';
 import { sayLimit } from './goal-rounds.ts';
-import { accepted, goalState, onGoalChange, queueRound, renderGoalBar, roundWaits } from './goal-state.ts';
+import { accepted, goalState, goesOnHere, onGoalChange, queueRound, renderGoalBar } from './goal-state.ts';
 
 export const STATUS_TEXT: Record<GoalStatus, string> = {
   active: '进行中',
@@ -59,7 +58,7 @@ function button(text: string, run: () => unknown, look = ''): TemplateResult {
 /** A goal also stands still when a turn was stopped or has failed, or when the queue took no further round. */
 function canGoOn(goal: GoalView): boolean {
   if (goal.status === 'paused' || goal.limitReached) return true;
-  return goal.canContinue && !S.busy && !goalState.noting && !roundWaits(goal);
+  return goal.canContinue && !goesOnHere();
 }
 
 async function act(action: 'pause' | 'resume' | 'abandon'): Promise<boolean> {
@@ -86,6 +85,6 @@ async function resume(): Promise<void> {
   if (!goal.canContinue) return sayLimit(goal.maxRounds); // there are no more rounds to give
   addNotice('目标已继续。');
   if (currentQueue().items.length === 0) unpauseQueue(); // nothing waits that the user held back
-  if (!queueRound(goal)) addNotice('待发送队列还在暂停：点队列托盘上的「继续队列」就会开始跑。');
+  if (!(await queueRound(goal))) addNotice('待发送队列还在暂停：点队列托盘上的「继续队列」就会开始跑。');
   renderGoalBar();
 }

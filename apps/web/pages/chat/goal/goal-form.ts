@@ -82,7 +82,7 @@ async function createGoal(sid: string, text: GoalText): Promise<void> {
   const { goal } = goalState;
   if (goal?.status !== 'active') return;
   addNotice(`目标已建立：第 0/${goal.maxRounds} 轮。下一轮回答结束时会自动判断要不要继续。`);
-  if (!queueRound(goal)) addNotice('目标已建立；点「继续」就会开始第 1 轮。');
+  if (!(await queueRound(goal))) addNotice('目标已建立；点「继续」就会开始第 1 轮。');
 }
 
 async function editGoal(sid: string, text: GoalText): Promise<void> {

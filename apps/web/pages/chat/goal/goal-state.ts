@@ -3,8 +3,9 @@ import type { Reply } from '#kit';
 import { sessionGoal } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { addNotice } from '../messages/index.ts';
-import { currentQueue } from '../queue/queue.ts';
+import { currentQueue, takeQueueItem } from '../queue/queue.ts';
 import { enqueueProgrammatic } from '../turns/composer.ts';
+import { holdRounds, releaseRounds } from './goal-lock.ts';
 import { buildContinuePrompt, goalContinueLabel } from './goal-texts.ts';
 
 /** The goal of the page's session, as the gateway last told it. */
@@ -56,18 +57,39 @@ export function accepted(
   return reply.ok;
 }
 
-/** Whether a round of the goal waits in the queue. It counts for whatever ended before it. */
-export function roundWaits({ id }: GoalView): boolean {
-  return currentQueue().items.some(({ goal }) => goal?.goalId === id);
+/** The rounds that wait in this tab's queue. */
+const roundsHere = () => currentQueue().items.filter(({ goal }) => goal);
+
+/** Whether this tab is at work on the goal, or will be by itself. */
+export function goesOnHere(): boolean {
+  return S.busy || goalState.noting || roundsHere().length > 0;
 }
 
-/** Puts the next round into the queue, unless one waits there. False when the queue takes none now. */
-export function queueRound(goal: GoalView, lastAnswer = ''): boolean {
-  if (roundWaits(goal)) return true;
+const ELSEWHERE = '这个目标正在另一个标签页里续轮，这里不再排下一轮（两边一起跑会把轮数用完）。';
+
+/** Puts the next round into the queue, unless one waits here or another tab does it. False when the queue takes none now. */
+export async function queueRound(goal: GoalView, lastAnswer = ''): Promise<boolean> {
+  if (roundsHere().some((item) => item.goal?.goalId === goal.id)) return true; // it counts for whatever ended before it
+  if (!(await holdRounds(goalState.sid))) {
+    addNotice(ELSEWHERE);
+    return true;
+  }
   const round = goal.round + 1;
   return enqueueProgrammatic({
     text: goalContinueLabel(goal),
     prompt: buildContinuePrompt(goal, round, lastAnswer),
     goal: { goalId: goal.id, round },
   });
+}
+
+/** A tab that is loaded again, or copied, finds its waiting rounds in the queue. Another one may have gone on meanwhile. */
+export async function resumeRounds(): Promise<void> {
+  const rounds = roundsHere();
+  if (rounds.length === 0 || (await holdRounds(S.sessionId))) return;
+  for (const { id } of rounds) takeQueueItem(id);
+  addNotice(ELSEWHERE);
+}
+
+export function letOthersGoOn(): void {
+  if (!goesOnHere()) releaseRounds();
 }
