@@ -149,7 +149,10 @@ function ownSettings({ appId, createdBy }: VmRecord, folder: string): string | n
 }
 
 async function hasEnded(vm: VmRecord): Promise<boolean> {
-  return (await docker(['inspect', '--format', '{{.State.Running}}', nameOf(vm)]).catch(() => '')) === 'false';
+  return docker(['inspect', '--format', '{{.State.Running}}', nameOf(vm)]).then(
+    (running) => running === 'false',
+    (error) => /no such|cannot connect/i.test(error.message), // it went away, maybe with the engine
+  );
 }
 
 /** By its name or its first bytes. */
