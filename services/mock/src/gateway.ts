@@ -25,7 +25,7 @@ async function startGateway(): Promise<void> {
   const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
   await attempt('审计日志的运行锁不可用', claimAuditLog);
-  await initChatStore();
+  const store = await initChatStore();
   const listening = await gateway.listen({ host, port }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
     process.exit(1);
@@ -34,6 +34,7 @@ async function startGateway(): Promise<void> {
   // The agent's tools, started from here, call back to where the gateway really listens.
   process.env.DAVUDOV_MOCK ||= `http://127.0.0.1:${listening.port}`;
   announce(host, listening.port, role, gateway.table);
+  if (store) await takeOverSessions(store);
 }
 
 /** Two gateways over one audit log would each go on with the other's chain, and it would look forged. */
@@ -49,9 +50,9 @@ function announce(host: string, port: number, role: string, table: RouteTable): 
 }
 
 /** Prepares the chat history. It is an enhancement: whatever fails here only warns, and the gateway starts. */
-async function initChatStore(): Promise<void> {
+async function initChatStore(): Promise<ChatStore | null> {
   const store = await attempt('会话库不可用（本次不落库，其它功能不受影响）', openChatStore);
-  if (!store) return;
+  if (!store) return null;
   await attempt('会话库信息读取失败', async () => {
     const info = await store.info();
     const fallen = info.degraded ? ` ※ SQLite 不可用已退化：${info.reason}` : '';
@@ -62,6 +63,11 @@ async function initChatStore(): Promise<void> {
   // A turn cut off shortly before this start is too young to be told from another gateway's; half an hour later it isn't.
   const startedAt = Date.now();
   setTimeout(() => settleCutOff(store, false, { now: startedAt, olderThanMs: 1 }), YOUNG_TURN_MS).unref();
+  return store;
+}
+
+/** Thousands of old sessions take seconds, so nobody waits for them: until then the list finds them in their files. */
+async function takeOverSessions(store: ChatStore): Promise<void> {
   await attempt('旧 DSH 会话迁移失败（不影响启动）', async () => {
     const done = await store.importDshSessions({ dir: agentSessionsRoot() });
     const result = `处理 ${done.imported} 个（新增 ${done.newMessages} 条消息），跳过 ${done.skipped} 个已导入`;

@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { asRecord, cutUnits, numberOf, parseJson, textOf } from '#common';
+import { asRecord, breather, cutUnits, numberOf, parseJson, textOf } from '#common';
 import type { MessageRole } from '#contracts/sessions';
 import { readSessionBuffer } from '#runtime';
 import { type SessionFolder, sessionFolders, spokenIn } from './agent-files.ts';
@@ -44,14 +44,16 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
   const at = timeOf(options.now); // what begins while this runs belongs to the next one
   const result = { dir, scanned: 0, imported: 0, skipped: 0, messages: 0, newMessages: 0, alreadyDone };
   if (!dir || !fs.existsSync(dir)) return result;
+  const pause = breather(); // the gateway answers meanwhile
   for (const folder of sessionFolders(dir)) {
+    await pause();
     result.scanned++;
     const version = versionOf(folder.file);
     if (!version) continue;
     const mark = { key: importMark(folder.name), value: `${version.size}:${version.at}` };
     const session =
       options.force || store.getMeta(mark.key) !== mark.value ? await readSession(folder, version.at) : null;
-    if (!session || isNoChat(session, lastRun)) {
+    if (!session || isNoChat(session, lastRun || at)) {
       if (session) store.setMeta(mark.key, mark.value); // not to be read again before it changes
       result.skipped++;
       continue;
@@ -71,10 +73,10 @@ export async function importSessionFiles(store: StoreBackend, options: ImportOpt
 
 /**
  * A sub-agent's session is no chat of the user's. Nor is one in which nobody has spoken yet, when it began since the last
- * import: a turn of this gateway was killed there.
+ * import, or since this one began: a turn of this gateway begins there, or was killed.
  */
-function isNoChat({ isSubagent, messages, createdAt }: ImportedSession, lastRun: number): boolean {
-  return isSubagent || (messages.length === 0 && lastRun > 0 && createdAt > lastRun);
+function isNoChat({ isSubagent, messages, createdAt }: ImportedSession, since: number): boolean {
+  return isSubagent || (messages.length === 0 && createdAt > since);
 }
 
 /** When the last import was made; 0 when there was none. */
