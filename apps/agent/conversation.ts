@@ -9,6 +9,8 @@ const STOPPED = { type: 'text', text: '（到这里停止了）' };
 /** What the model is told of a session, put together from its events in a form that endpoints accept. */
 export class Conversation {
   messages: Message[];
+  /** What was said last was taken back, and the model has said nothing since. */
+  withdrawn = false;
   /** The beginning of an answer whose rest has not come yet. */
   #partial = '';
 
@@ -29,6 +31,7 @@ export class Conversation {
         break;
       case 'assistant/message':
         this.#partial = '';
+        this.withdrawn = false;
         this.#closeCalls();
         if (this.messages.length) this.#add('assistant', event.data.message.content);
         break;
@@ -44,6 +47,7 @@ export class Conversation {
         break;
       case 'context/withdrawn':
         this.#partial = '';
+        this.withdrawn = true;
         this.messages.at(-1)?.content.pop();
         if (this.messages.at(-1)?.content.length === 0) this.messages.pop();
     }

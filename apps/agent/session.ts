@@ -63,6 +63,11 @@ export class Session {
     return this.#conversation.messages;
   }
 
+  /** The model refused the last question as well. */
+  get refusedBefore(): boolean {
+    return this.#conversation.withdrawn;
+  }
+
   /** The user's message. When a failed turn is tried again, it stands there already. */
   ask(text: string): void {
     if (this.#conversation.waitsFor(text)) return;

@@ -94,8 +94,9 @@ async function send(
   asking.end(JSON.stringify(translated ? toCompletions(body) : body));
   try {
     const answered = once(asking, 'response') as Promise<[http.IncomingMessage]>;
-    // a queue is silent, and whoever asks anew stands at its end
-    const [reply] = await showLife(listener, () => answered, BUSY_MS);
+    // while the connection stands, so does the question: a queue is silent, and whoever asks anew comes last in it
+    const queued = { alive: () => asking.socket?.connecting === false && listener.alive() };
+    const [reply] = await showLife(queued, () => answered, BUSY_MS);
     const { statusCode = 0, headers } = reply;
     const isPage = headers['content-type']?.startsWith('text/html'); // a console answers everything with one
     if (statusCode !== 200 || isPage) {

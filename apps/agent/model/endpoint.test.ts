@@ -82,6 +82,10 @@ test('a chat goes on after a refusal of whatever kind', async (t) => {
   assert.match(result.answer, /^看看。\n\n（没有完成。模型服务不接受/);
   assert.equal((await run('二', { session })).answer, '二');
 
+  model.rules = { forbidden: '看看' }; // which the model itself said
+  assert.equal((await run('二', { session })).code, 1);
+  assert.equal((await run('二', { session })).answer, '二');
+
   model.rules = {};
   const ended = await run([['有些话', { stop: 'refusal' }]], { session });
   assert.deepEqual([ended.code, /没有完成/.test(ended.answer)], [1, true]);

@@ -39,14 +39,13 @@ export async function think(mind: Mind, goesOn = false): Promise<Reply> {
       session.answer(reply, endpoint.model);
       return reply;
     } catch (error) {
-      if (!(error instanceof ModelError)) throw error;
-      if (error.kind === 'content') session.withdraw(); // or every later question is refused as well
-      if (error.kind !== 'too_long') throw error;
-      messages = shorterOf(messages);
+      if (!(error instanceof ModelError) || (error.kind !== 'too_long' && error.kind !== 'content')) throw error;
+      // two refusals in a row: what is not accepted may stand further back
+      messages = error.kind === 'too_long' || session.refusedBefore ? shorterOf(messages) : null;
       if (messages) continue;
       const short = JSON.stringify(session.messages).length < SHORT_QUESTION;
-      session.withdraw();
-      throw short ? new ModelError(NO_ROOM, 'final') : error;
+      session.withdraw(); // or every later question is refused as well
+      throw error.kind === 'too_long' && short ? new ModelError(NO_ROOM, 'final') : error;
     }
   }
 }
