@@ -119,6 +119,8 @@ export interface DeployResult extends Partial<Omit<RollbackEnvRow, 'error'>> {
   rollbackOnFailure?: true;
   planId?: string;
   failedVmId?: string;
+  /** The step at which that environment's release failed. */
+  failedAt?: string;
   error?: string | null;
   envResults?: RollbackEnvRow[];
 }

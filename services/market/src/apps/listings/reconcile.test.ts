@@ -101,7 +101,7 @@ test('while a release is under way, production decides nothing', async (t) => {
   const { dataRoot, following, production, online } = await marketWith(t, published('1.0.0'), published('1.1.0'));
   await setListing(dataRoot, 'pump-a', { currentVersion: '1.0.0', state: 'listed' });
   production.version = '1.1.0'; // tried on the first environment
-  await whileReleasing('pump-a', () => following.reconcileListings());
+  await whileReleasing('pump-a', new Set(), () => following.reconcileListings());
   assert.equal(online(), '1.0.0');
   await following.reconcileListings();
   assert.equal(online(), '1.1.0');

@@ -17,6 +17,8 @@ export interface Attempt {
   note: string;
   actor: string;
   rollback: boolean;
+  /** These versions can't go offline meanwhile. */
+  needed: Set<string>;
   gray: boolean;
   batchSize: number;
   /** These two are settled on the way. */

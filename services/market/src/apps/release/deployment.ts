@@ -106,12 +106,15 @@ export function createDeployment(
         return { ...sent, ok: false, error, message: await faultOf(reply, vmIds) };
       }
       const record: Partial<PlanRecord> = reply.data?.plan ?? reply.data ?? {};
+      const tried = [record.canary, ...(record.batches ?? []).flatMap(({ results }) => results)];
+      const failedAt = tried.find((one) => one?.ok === false)?.failedAt;
       return {
         ...sent,
         ok: reply.ok && record.ok === true,
         status: reply.status,
         planId: record.planId ?? '',
         failedVmId: record.failedVmId ?? '',
+        ...(failedAt && { failedAt }),
         canaryVmId: record.canaryVmId ?? sent.canaryVmId,
         vmIds: record.vmIds ?? vmIds,
         batchSize: record.batchSize ?? batchSize,

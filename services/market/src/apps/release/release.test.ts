@@ -30,14 +30,14 @@ test('a version goes online once production runs it, and a broken one leaves eve
   assert.deepEqual([all.body.mode, all.body.deploy.canaryVmId], ['gray', ids[0]]);
   assert.deepEqual(await answers(), ['1.1.0', '1.1.0', '1.1.0']);
 
-  for (const [version, failedVmId] of [
-    ['2.0.0', ids[1]],
-    ['2.1.0', ids[0]],
+  for (const [version, failedVmId, reason] of [
+    ['2.0.0', ids[1], '发布计划未成功（西'],
+    ['2.1.0', ids[0], '灰度实例发布失败，已停止扩散（东'],
   ] as const) {
     const { status, body } = await release({ version, gray: true });
     assert.deepEqual([status, body.error, body.failedVmId], [502, 'plan_failed', failedVmId], JSON.stringify(body));
     assert.match(body.planId, /^plan_/);
-    assert.match(body.message, /^灰度发布失败：(发布计划未成功|灰度实例发布失败，已停止扩散)；线上指针未变$/);
+    assert.equal(body.message, `灰度发布失败：${reason}：失败于「部署」）；线上指针未变`);
     assert.deepEqual([await online(), ...(await answers())], ['1.1.0', '1.1.0', '1.1.0', '1.1.0']);
   }
   const alone = await release({ version: '2.1.0' });

@@ -33,8 +33,9 @@ export async function releaseVersion(
   if (!isValidAppId(appId)) throw new Refusal('bad_request', 'appId 不合法');
   const version = textOf(request.version);
   if (!isValidVersion(version)) throw new Refusal('version_required', 'version 必填且形如 1.2.3');
-  return whileReleasing(appId, async () => {
-    const attempt = await attemptOf(dataRoot, appId, version, request, { actor, rollback });
+  const needed = new Set([version]);
+  return whileReleasing(appId, needed, async () => {
+    const attempt = await attemptOf(dataRoot, appId, version, request, { actor, rollback, needed });
     const deploys = rollback || request.deploy !== false;
     return putOnline(attempt, await (deploys ? deploy(attempt, deployment) : deployNothing(attempt, deployment)));
   });
@@ -46,7 +47,7 @@ async function attemptOf(
   appId: string,
   version: string,
   request: ReleaseRequest,
-  { actor, rollback }: { actor: string; rollback: boolean },
+  { actor, rollback, needed }: Pick<Attempt, 'actor' | 'rollback' | 'needed'>,
 ): Promise<Attempt> {
   // in its turn, for somebody may just be taking it offline
   const meta = await serializeMetaWrite(appId, version, () => readMeta(dataRoot, appId, version));
@@ -66,6 +67,7 @@ async function attemptOf(
     note: textOf(request.note),
     actor,
     rollback,
+    needed,
     gray: request.gray === true && !rollback,
     batchSize: countWithin(request.batchSize, 1, MOST_AT_ONCE),
     mode: 'single',
@@ -113,6 +115,7 @@ async function deploy(attempt: Attempt, deployment: Deployment): Promise<DeployR
 async function productionOf(attempt: Attempt, deployment: Deployment): Promise<PublicVm[]> {
   const envs = await deployment.fetchProdEnvs(attempt.appId);
   if (!envs) throw refuse(attempt, 'env_unreachable', '环境服务不可达，暂不能发布；线上指针未变');
+  for (const { appVersion } of envs) if (appVersion) attempt.needed.add(appVersion);
   return envs;
 }
 
@@ -121,8 +124,11 @@ async function deployByPlan(attempt: Attempt, running: PublicVm[], deployment: D
   const { appId, version, meta, batchSize, actor } = attempt;
   const result = await deployment.callReleasePlan(appId, version, meta, running, batchSize, actor);
   if (result.ok) return result;
-  const message = `灰度发布失败：${result.message || result.error || '发布计划未成功'}；线上指针未变`;
-  const { planId = '', failedVmId = '' } = result;
+  const { planId = '', failedVmId = '', failedAt } = result;
+  const failed = running.filter(({ id }) => id === failedVmId);
+  const where = failedAt && failed.length > 0 ? `（${namesOf(failed)}：失败于「${failedAt}」）` : '';
+  const reason = result.message || result.error || '发布计划未成功';
+  const message = `灰度发布失败：${reason}${where}；线上指针未变`;
   throw refuse(attempt, 'plan_failed', message, { ...result, reason: 'plan_failed' }, { planId, failedVmId });
 }
 

@@ -4,7 +4,7 @@ import { audit } from '../../audit.ts';
 import { changeListings } from '../../listings.ts';
 import { canTransition } from '../../review.ts';
 import { readMeta } from '../../store.ts';
-import { appsBeingReleased } from '../listings/releases-under-way.ts';
+import { isNeededByRelease } from '../listings/releases-under-way.ts';
 import { moveVersion, statusOf } from './move.ts';
 
 /** Takes a published version out of the market; not the one that people are shown. */
@@ -22,7 +22,7 @@ export async function takeOffline(
   const meta = await changeListings(dataRoot, (ledger) => {
     if (ledger.get(appId)?.currentVersion === version)
       throw new Refusal('release_pinned', `v${version} 是当前线上版本，不能下架；请先发布或回退到其他已发布版本`);
-    if (appsBeingReleased().has(appId))
+    if (isNeededByRelease(appId, version))
       throw new Refusal('release_pinned', `${appId} 正在上线，请等它结束后再下架 v${version}`);
     return moveVersion(dataRoot, stored, 'offline', { at, by: 'reviewer', action: 'offline', comment }, (current) => {
       requirePublished(current);
