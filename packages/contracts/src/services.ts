@@ -51,8 +51,7 @@ export interface MarketSessionDoc {
   token?: string;
   /** Milliseconds since 1970. */
   at?: number;
-  /** The project in which the user signed in, and its market. Older clients left both out. */
-  profile?: string;
+  /** The market that gave it. Older clients left it out. */
   center?: string;
 }
 

@@ -48,12 +48,11 @@ export function marketSession(now = Date.now()): MarketSessionDoc | null {
 }
 
 /**
- * What identifies the user to the market of the project in use; empty when nobody is signed in there. Another project
- * may have another market, whose server must not get hold of it.
+ * What identifies the user to the market of the project in use; empty when nobody is signed in there. Another address may
+ * be another server, which must not get hold of it.
  */
 export function marketToken(): string {
   const session = marketSession();
-  const { profile, center } = servicesConfig();
-  const foreign = session?.profile && session.profile !== profile && center.base && session.center !== center.base;
-  return foreign ? '' : textOf(session?.token);
+  const market = servicesConfig().center.base;
+  return session?.center && market && session.center !== market ? '' : textOf(session?.token);
 }

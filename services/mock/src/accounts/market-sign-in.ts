@@ -2,24 +2,29 @@ import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#commo
 import { readMarketSessionDoc, servicesConfig, writeMarketSessionDoc } from '#profile';
 import { dropAutoSession } from '../market/developer-session.ts';
 import { ensureBaseKey } from './data-key.ts';
-import { marketTokenFor, marketUnreachable } from './market-session.ts';
+import { marketSession, marketTokenFor, marketUnreachable, marketUser } from './market-session.ts';
 import { withdrawDataKey } from './process-values.ts';
 
 const EXCHANGE_LIMIT_MS = 12_000;
 
-export type MarketSignIn = { ok: true; name: string } | { ok: false; message: string };
+export type MarketSignIn =
+  | { ok: true; name: string }
+  /** `kept`: another account is signed in, and stays so. */
+  | { ok: false; message: string; kept?: true };
 
 /** The market that exchanges sign-in codes. */
 export function marketBase(): string {
   return withoutSlash(process.env.MARKET_BASE || servicesConfig().center.base);
 }
 
-/** Turns the one-time code that the market's account page gave into a stored session, and fetches the data key. */
-export async function signInWithCode(code: string): Promise<MarketSignIn> {
+/**
+ * Turns the one-time code that the market's account page gave into a stored session, and fetches the data key. `byPage`:
+ * a page has led here, and the code may be that of its own account. It never takes the place of another one.
+ */
+export async function signInWithCode(code: string, { byPage = false } = {}): Promise<MarketSignIn> {
   if (!code) return { ok: false, message: '缺少 code' };
   const base = marketBase();
-  const { profile, center } = servicesConfig();
-  const project = { profile, center: center.base || base };
+  const center = servicesConfig().center.base || base;
   const reply = await fetchJson(`${base}/market/api/v1/sso/exchange`, {
     body: { code },
     timeoutMs: EXCHANGE_LIMIT_MS,
@@ -28,14 +33,23 @@ export async function signInWithCode(code: string): Promise<MarketSignIn> {
   const user = reply.json?.user;
   if (!reply.ok || !isRecord(user))
     return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
+  const other = byPage && otherAccount(user, center);
+  if (other) return { ok: false, message: `现在登录的是 ${other}；要换账号，请先退出登录。`, kept: true };
   if (nameOf(readMarketSessionDoc()?.user) !== nameOf(user)) dropAutoSession(); // it would submit apps as somebody else
   try {
-    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now(), ...project });
+    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now(), center });
   } catch (error) {
     return { ok: false, message: describeError(error) || '登录失败' };
   }
   await ensureBaseKey(true); // without a key the user is signed in all the same
   return { ok: true, name: textOf(user.name) || textOf(user.email) || 'Tarnello 用户' };
+}
+
+/** The name of whoever else is signed in at this market; empty when nobody is. */
+function otherAccount(user: Record<string, unknown>, market: string): string {
+  const session = marketSession();
+  const isHere = session && (session.center ?? market) === market;
+  return isHere && nameOf(session.user) !== nameOf(user) ? marketUser()!.username : '';
 }
 
 function nameOf(user: Record<string, unknown> | undefined): string {

@@ -10,16 +10,19 @@ import { safeShellReturn } from './market-sign-in.ts';
 
 const KEY = 'qzkey_site-a_demo_0123';
 const USER = { name: '<Li>', email: 'li@example.org', role: 'developer', services: { data: 'read' } };
+const OTHER = { name: 'Mallory', email: 'mallory@example.org' };
 const EXCHANGE = 'POST /market/api/v1/sso/exchange';
 const BASE_KEY = 'GET /market/api/v1/data/base-key';
 const SHELL = 'http://127.0.0.1:18090/shell.html?view=chat';
 
 async function startClient(t: TestContext, env = {}): Promise<{ gateway: TestGateway; market: Upstream }> {
   const market = await startUpstream(t, {
-    [EXCHANGE]: ({ body }) =>
-      body.code === 'good'
-        ? { body: { ok: true, user: USER, token: 'market-token' } }
-        : { status: 400, body: { error: 'invalid_code', message: '登录码无效或已使用' } },
+    [EXCHANGE]: ({ body }) => {
+      const user = { good: USER, other: OTHER }[body.code as string];
+      return user
+        ? { body: { ok: true, user, token: 'market-token' } }
+        : { status: 400, body: { error: 'invalid_code', message: '登录码无效或已使用' } };
+    },
     [BASE_KEY]: { body: { ok: true, environmentId: 'site-a', kind: 'dev', access: 'read', key: KEY } },
     'GET /data/v1/grants/me': { body: { data: { appId: 'demo' } } },
   });
@@ -33,8 +36,8 @@ async function startClient(t: TestContext, env = {}): Promise<{ gateway: TestGat
   return { gateway, market };
 }
 
-const callback = (gateway: TestGateway, query: object) =>
-  fetch(`${gateway.url}/auth/market-callback?${new URLSearchParams({ ...query })}`, { redirect: 'manual' });
+const callback = (gateway: TestGateway, query: object, headers = {}) =>
+  fetch(`${gateway.url}/auth/market-callback?${new URLSearchParams({ ...query })}`, { redirect: 'manual', headers });
 
 const storedProfiles = (gateway: TestGateway) =>
   JSON.parse(fs.readFileSync(path.join(gateway.userData, 'config/services.json'), 'utf8')).profiles;
@@ -105,8 +108,40 @@ test('fetching the key again tells what the market answered', async (t) => {
   market.replies[BASE_KEY] = { body: { key: KEY } };
   assert.deepEqual(await refresh(), [200, 0, 'success', undefined]);
 
-  await gateway.send('POST', '/config/services', { profile: 'site-a', center: { base: 'http://127.0.0.1:9' } });
+  const nowhere = 'http://127.0.0.1:9';
+  await gateway.send('POST', '/config/services', { profile: 'site-a', center: { base: nowhere } });
+  assert.deepEqual(await refresh(), [400, 400, '请先登录Tarnello 账号', 'login_required'], 'another market');
+  const session = path.join(gateway.userData, 'state/market-session.json');
+  fs.writeFileSync(session, JSON.stringify({ ...JSON.parse(fs.readFileSync(session, 'utf8')), center: nowhere }));
   assert.deepEqual(await refresh(), [400, 400, 'bad port', 'center_unreachable']);
+});
+
+test('a page that leads here signs the user in, but never as somebody else', async (t) => {
+  const { gateway, market } = await startClient(t, { WEB_PORT: '18090' });
+  const byWebsite = {
+    'sec-fetch-site': 'cross-site',
+    'sec-fetch-dest': 'document',
+    referer: 'http://website.example/',
+  };
+  const visit = (code: string, headers = {}) => callback(gateway, { code, return: SHELL }, headers);
+  const signedIn = async () => (await gateway.get('/auth/status')).body.data.currentUser;
+  assert.equal((await visit('good', byWebsite)).status, 302, 'as the market does');
+
+  const refused = await visit('other', byWebsite);
+  const text = await refused.text();
+  assert.match(text, /现在登录的是 &lt;Li&gt;；要换账号，请先退出登录。/);
+  assert.match(text, /<a href="http:\/\/127\.0\.0\.1:18090\/shell\.html\?view=chat">返回Tarnello<\/a>/);
+  assert.deepEqual([refused.status, await signedIn()], [200, '<Li>']);
+  assert.equal((await visit('good', byWebsite)).status, 302, 'the same account again');
+
+  assert.equal((await visit('other')).status, 302, 'whoever opens the address chooses');
+  assert.equal(await signedIn(), 'Mallory');
+  await gateway.send('POST', '/auth/logout');
+  assert.equal((await visit('good', byWebsite)).status, 302);
+  const elsewhere = await startUpstream(t, { [EXCHANGE]: market.replies[EXCHANGE]! });
+  await gateway.send('POST', '/config/services', { profile: 'site-a', center: { base: elsewhere.url } });
+  assert.equal((await visit('other', byWebsite)).status, 302, 'at another market');
+  assert.equal(await signedIn(), 'Mallory');
 });
 
 test('a key that arrives after the project was switched is dropped', async (t) => {
@@ -130,18 +165,19 @@ test('a key that arrives after the project was switched is dropped', async (t) =
   assert.ok(!JSON.stringify(storedProfiles(gateway)).includes(KEY));
 });
 
-test('the sign-in at one market is not shown to the market of another project', async (t) => {
+test('the sign-in at one market is not shown to another, whatever names it', async (t) => {
   const { gateway, market } = await startClient(t);
   const other = await startUpstream(t, { [BASE_KEY]: { body: { key: KEY } } });
   await callback(gateway, { code: 'good', return: SHELL });
-  const refreshIn = async (name: string, center: string) => {
-    await gateway.send('POST', '/config/services', { action: 'create', name, center: { base: center } });
+  const refreshIn = async (name: string, center: string, action?: 'create') => {
+    await gateway.send('POST', '/config/services', { action, name, profile: name, center: { base: center } });
     await gateway.get('/auth/status');
     return (await gateway.send('POST', '/auth/refresh-data-key')).status;
   };
-  assert.equal(await refreshIn('site-b', other.url), 400);
+  assert.equal(await refreshIn('site-a', other.url), 400, 'the same project, moved');
+  assert.equal(await refreshIn('site-b', other.url, 'create'), 400);
   assert.deepEqual(other.requests, []);
-  assert.equal(await refreshIn('site-c', market.url), 200, 'projects may share a market');
+  assert.equal(await refreshIn('site-c', market.url, 'create'), 200, 'projects may share a market');
 });
 
 test('a local account comes before the market session, which ends after seven days', async (t) => {

@@ -9,8 +9,11 @@ interface Page {
   link?: { label: string; address: string };
 }
 
-/** The page on which a sign-in ends when there is no frame page to go back to. `callback` is this gateway's own. */
-export function signInPage(result: MarketSignIn, callback: string): string {
+/**
+ * The page on which a sign-in ends when it failed, or when there is no frame page to go `back` to. `callback` is this
+ * gateway's own.
+ */
+export function signInPage(result: MarketSignIn, callback: string, back: string): string {
   if (result.ok) {
     return render({ title: '登录成功', colour: '#007d73', text: `已登录：${result.name}，请回到Tarnello。` });
   }
@@ -18,7 +21,10 @@ export function signInPage(result: MarketSignIn, callback: string): string {
     title: '登录失败',
     colour: '#c0392b',
     text: `登录未完成：${result.message}`,
-    link: { label: '重新登录', address: accountPage(callback) },
+    // the market would only send the same account again
+    link: result.kept
+      ? { label: '返回Tarnello', address: back }
+      : { label: '重新登录', address: accountPage(callback) },
   });
 }
 

@@ -19,6 +19,7 @@ import { marketUser } from '../accounts/market-session.ts';
 import { safeShellReturn, signInWithCode, signOutOfMarket } from '../accounts/market-sign-in.ts';
 import { registeredPage, signInPage } from '../accounts/sign-in-pages.ts';
 import { accountStatus } from '../accounts/status.ts';
+import { askerOf } from '../auth.ts';
 import { featureForm } from '../http.ts';
 
 const user = { caller: signedIn };
@@ -91,8 +92,8 @@ async function finishMarketSignIn({ req, query }: RouteContext): Promise<Answer>
   const code = textOf(query.code);
   const back = safeShellReturn(query.return);
   if (!code && query.registered === '1') return page(registeredPage(back));
-  const result = await signInWithCode(code);
-  if (!result.ok || !back) return page(signInPage(result, callbackOf(req, back)));
+  const result = await signInWithCode(code, { byPage: askerOf(req) !== 'user' });
+  if (!result.ok || !back) return page(signInPage(result, callbackOf(req, back), back));
   return answer({ status: 302, headers: { location: back }, body: '' });
 }
 
