@@ -21,6 +21,10 @@ export function watchOverEnd(): void {
       process.kill(process.pid, signal);
     });
   }
+  process.once('message', () => {
+    fulfil(); // the starter waits for this, and then ends the process with all that it started
+    process.disconnect?.();
+  });
   const starter = process.ppid;
   const look = () => {
     // a process whose starter died gets another one, though not on Windows

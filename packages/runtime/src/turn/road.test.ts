@@ -105,6 +105,16 @@ test("a turn never gets into the client's own folders, and a plan changes nothin
   assert.deepEqual([plan.result.answer, fs.existsSync(file)], ['计划', false]);
 });
 
+test('the model knows what the user had read when he stopped it', async (t) => {
+  const { ask, model } = await road(t);
+  const onEvent = (event: TurnEvent) => event.kind === 'text' && stopJob('job-1');
+  const stopped = await ask([['水位正常', { hang: true }]], { jobId: 'job-1', onEvent });
+  const next = await ask(['好'], { sessionId: stopped.result.sessionId });
+  assert.equal(next.result.ok, true);
+  const told = model.requests.at(-1)!.body.messages.map(({ role, content }) => [role, JSON.stringify(content)]);
+  assert.deepEqual([told[1]![0], told[1]![1]!.includes('水位正常')], ['assistant', true]);
+});
+
 test('stopping a turn stops its sub-agents', async (t) => {
   const { ask } = await road(t);
   const dispatch = { tool: 'subagent', input: { prompt: modelScript([{ hang: true }]) } };

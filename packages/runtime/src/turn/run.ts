@@ -125,7 +125,7 @@ function spawnRun({ nodeBin, args, env }: Launch, cwd: string): ChildProcess {
   return spawn(nodeBin, args, {
     cwd,
     env,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', ...(process.platform === 'win32' ? (['ipc'] as const) : [])],
     detached: process.platform !== 'win32', // a group of its own, so that it ends with all that it started
     windowsHide: true,
   });
@@ -147,8 +147,12 @@ function listen(child: ChildProcess, output: RunOutput): { at: number; errorText
 
 const STOP_GRACE_MS = 3000;
 
-/** Asks the run to end, and ends it when it doesn't. */
+/**
+ * Asks the run to end, and ends it when it doesn't. Windows has no signal that a program could answer: there it is told,
+ * cuts the line once it has kept what it must, and only then ends with all that it started.
+ */
 function stopRun(child: ChildProcess): void {
-  killTree(child, 'SIGTERM');
+  if (child.connected) child.once('disconnect', () => killTree(child)).send('end');
+  else killTree(child, 'SIGTERM');
   setTimeout(() => killTree(child), STOP_GRACE_MS).unref();
 }
