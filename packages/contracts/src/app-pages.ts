@@ -14,3 +14,9 @@ export const RUN_CSP = [...OWN_ORIGIN, "frame-ancestors 'self'"].join('; ');
 
 /** Sent with the files of an app in the workspace: the client's pages frame it from another port. */
 export const PREVIEW_CSP = [...OWN_ORIGIN, "form-action 'self'"].join('; ');
+
+/**
+ * Added to what the back end of a hosted app answers: opened as a page, it must not act as one of the service that passes
+ * it on.
+ */
+export const FROM_AN_APP = { 'content-security-policy': 'sandbox' };

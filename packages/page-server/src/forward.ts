@@ -2,8 +2,9 @@ import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerRespon
 import https from 'node:https';
 import type { Socket } from 'node:net';
 import { transportCode } from '#common';
+import { FROM_AN_APP } from '#contracts/app-pages';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
-import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson, SANDBOXED } from '#server';
+import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
 import { isUser } from './asker.ts';
 import { MARKET_COOKIES, targetAt, withoutCookies } from './hop.ts';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
@@ -61,8 +62,7 @@ export function forwardTo(upstream: Upstream) {
         'x-user-email': null, // the gateway says who is signed in, never a page
         ...(byUser && (await credentialsOf(upstream))),
       },
-      // what the back end of a hosted app answers must not act here as a page of the client's own
-      addBack: target.pathname.startsWith('/env/apps/') ? SANDBOXED : {},
+      addBack: target.pathname.startsWith('/env/apps/') ? FROM_AN_APP : {},
       holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else
       agent: agents[target.protocol as keyof typeof agents],
       timeoutMs: isEnvironmentWork(req.method, target.pathname) ? ENVIRONMENT_WORK_MS.client : SILENCE_MS,

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { fetchJson, isLoopbackUrl, Refusal, recordsIn } from '#common';
+import { FROM_AN_APP } from '#contracts/app-pages';
 import { servicesConfig } from '#profile';
-import { type ProxyOptions, proxyRequest, requestedUrl, SANDBOXED } from '#server';
+import { type ProxyOptions, proxyRequest, requestedUrl } from '#server';
 
 const LOOKUP_LIMIT_MS = 3000;
 const SILENCE_MS = 8000;
@@ -50,7 +51,7 @@ async function relay(
   const fault = await proxyRequest(req, res, target, {
     pass: [],
     passBack: ['content-type', 'content-encoding'],
-    addBack: SANDBOXED,
+    addBack: FROM_AN_APP,
     headers: { accept: 'application/json', ...headers },
     timeoutMs,
   });

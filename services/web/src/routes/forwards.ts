@@ -1,4 +1,5 @@
 import { Refusal } from '#common';
+import { FROM_AN_APP } from '#contracts/app-pages';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { MARKET_COOKIES, targetAt, withoutCookies } from '#page-server';
 import {
@@ -85,7 +86,7 @@ async function forward(
 
 /** An app's pages come from this address too, and must not act as the client's own, with its visitor's rights. */
 function sandbox(pathname: string): ProxyOptions['addBack'] {
-  if (APP_CALL.test(pathname)) return { 'content-security-policy': 'sandbox' };
+  if (APP_CALL.test(pathname)) return FROM_AN_APP;
   if (!PUBLISHED_APP.test(pathname)) return undefined;
   const policy = 'sandbox allow-scripts allow-forms allow-popups allow-downloads';
   return ({ 'content-security-policy': own }) => ({

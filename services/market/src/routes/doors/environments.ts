@@ -1,4 +1,5 @@
 import { asRecord, parseJson, Refusal } from '#common';
+import { FROM_AN_APP } from '#contracts/app-pages';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { answer, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
@@ -17,8 +18,6 @@ import {
 } from './upstream.ts';
 
 const READ_MS = 30_000;
-/** A page that an app's back end answers with must not act here as the operator who opens it. */
-const FROM_AN_APP = { 'content-security-policy': 'sandbox' };
 /** So many environments get their time when a plan names none. */
 const PLAN_SIZE = 20;
 
