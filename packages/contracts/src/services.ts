@@ -3,7 +3,13 @@ export interface ServiceProfile {
   environmentId: string;
   /** Id (never the key) of the project's system data key, which new apps inherit. */
   systemKeyId: string;
-  data: { base: string; apiKey: string; adminToken: string };
+  data: {
+    base: string;
+    apiKey: string;
+    /** The market gave the key, and has another one when this one has ended. */
+    keyFromMarket?: true;
+    adminToken: string;
+  };
   center: { base: string };
   env: { base: string; token: string };
 }

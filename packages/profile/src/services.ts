@@ -105,6 +105,7 @@ export function saveServiceProfile(change: {
       data: {
         base: profile.data?.base ?? '',
         apiKey: profile.data?.apiKey ?? '',
+        ...(profile.data?.keyFromMarket && { keyFromMarket: true }),
         adminToken: profile.data?.adminToken ?? '',
       },
       center: { base: profile.center?.base ?? '' },
@@ -116,7 +117,7 @@ export function saveServiceProfile(change: {
   return servicesPublicView();
 }
 
-/** Keeps a fetched data key in the active profile, with the servers that are in force and the key's own environment. */
+/** Keeps a data key that the market gave in the active profile, with the servers that are in force and the key's own environment. */
 export function keepDataKey(key: string, environmentId: string): void {
   const { center, data, environmentId: configured } = servicesConfig();
   const { name, profile } = activeServiceProfile();
@@ -126,7 +127,7 @@ export function keepDataKey(key: string, environmentId: string): void {
     profile: {
       ...profile,
       environmentId: environmentId || configured,
-      data: { ...profile.data, base: data.base, apiKey: key },
+      data: { ...profile.data, base: data.base, apiKey: key, keyFromMarket: true },
       center: { base: named ? center.base : '' },
     },
   });

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
-import { keepDataKey, servicesConfig } from '#profile';
+import { activeServiceProfile, keepDataKey, servicesConfig } from '#profile';
 import { marketToken, marketUnreachable } from './market-session.ts';
 import { publishDataKey } from './process-values.ts';
 
@@ -50,6 +50,25 @@ export async function fetchMissingKey(): Promise<void> {
   if (!marketToken() || servicesConfig().data.apiKey || Date.now() - lastFetchAt <= POLL_PAUSE_MS) return;
   lastFetchAt = Date.now();
   await Promise.race([ensureBaseKey(), wait(STATUS_PATIENCE_MS, undefined, { ref: false })]);
+}
+
+let renewedAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * The present key in place of `apiKey`, which the data service at `base` takes no longer; empty when there is none. The
+ * market is asked for it only if it gave the old one, and not at every question while it has no other.
+ */
+export function renewDataKey({ base, apiKey }: { base: string; apiKey: string }): Promise<string> {
+  return serial('renewed-data-key', async () => {
+    const { profile } = activeServiceProfile();
+    const isMarkets = profile.data.keyFromMarket && profile.data.apiKey === apiKey;
+    if (isMarkets && servicesConfig().data.apiKey === apiKey && performance.now() - renewedAt > POLL_PAUSE_MS) {
+      renewedAt = performance.now();
+      await ensureBaseKey(true);
+    }
+    const { data } = servicesConfig();
+    return data.base === base && data.apiKey !== apiKey ? data.apiKey : '';
+  });
 }
 
 /** Who asks, and the project that the key is for. */

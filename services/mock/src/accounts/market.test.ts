@@ -69,6 +69,30 @@ test('a sign-in through the market brings the project key and goes back to the f
   assert.ok(!spoken.includes(KEY) && !spoken.includes('market-token'));
 });
 
+test('a key of the market that has ended is replaced by the present one, and nobody else’s is', async (t) => {
+  const { gateway, market } = await startClient(t);
+  let present = KEY;
+  const asked = () => market.requests.filter(({ path: at }) => at.endsWith('/base-key')).length;
+  market.replies[BASE_KEY] = () => ({ body: { key: present } });
+  const ended = { status: 403, body: { code: 403, reason: 'key_revoked', message: 'KEY 已被吊销' } };
+  for (const route of ['GET /data/v1/me', 'GET /data/v1/requests/me'])
+    market.replies[route] = ({ headers }) =>
+      headers['x-data-api-key'] === present ? { body: { code: 0, data: {} } } : ended;
+  const read = async ({ get }: TestGateway, path = '/data/v1/me') => (await get(path)).status;
+  await callback(gateway, { code: 'good', return: SHELL });
+
+  present = 'qzkey_site-a_demo_2';
+  assert.deepEqual(await Promise.all([read(gateway), read(gateway), read(gateway)]), [200, 200, 200]);
+  assert.equal(asked(), 2);
+  present = 'qzkey_site-a_demo_3';
+  const restarted = await gateway.restart();
+  assert.deepEqual([await read(restarted, '/data-requests/me'), await read(restarted)], [200, 200]);
+
+  const own = { profile: 'site-a', data: { apiKey: 'qzkey_site-a_own_1' } };
+  assert.equal((await restarted.send('POST', '/config/services', own)).status, 200);
+  assert.deepEqual([await read(restarted), asked()], [403, 3]);
+});
+
 test('a sign-in that fails says why and offers another attempt', async (t) => {
   const { gateway, market } = await startClient(t);
   const registered = await (await callback(gateway, { registered: '1', return: SHELL })).text();

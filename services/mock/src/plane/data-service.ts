@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { parseJson, transportCode } from '#common';
+import { asRecord, parseJson, textOf, transportCode } from '#common';
 import type { ServicesConfig } from '#contracts/services';
 import { forwardRequest, readBody } from '#server';
+import { renewDataKey } from '../accounts/data-key.ts';
 import { statusForm } from '../http.ts';
 import type { Credential } from './credential.ts';
 
@@ -29,10 +30,26 @@ export interface Errand {
 const SILENCE_MS = 15_000;
 
 /**
- * One exchange with the data service, which sees nothing of the caller but method and body. A slow answer may take its
- * time as long as it keeps coming. `text` is the body's JSON.
+ * Asks the data service, which sees nothing of the caller but method and body. `text` is the body's JSON. When the
+ * client's own key has ended, the question is put once more with the present one.
  */
-export async function askDataService({ req, res, url, data, credential }: Errand, path: string, text = '') {
+export async function askDataService(errand: Errand, path: string, text = ''): Promise<Reply> {
+  const reply = await exchange(errand, path, text);
+  const isOwnKey = errand.data.apiKey && errand.credential.headers['x-data-api-key'] === errand.data.apiKey;
+  if (!isOwnKey || !isKeyEnded(reply)) return reply;
+  const key = await renewDataKey(errand.data);
+  return key
+    ? exchange({ ...errand, credential: { ok: true, headers: { 'x-data-api-key': key } } }, path, text)
+    : reply;
+}
+
+/** The data service knows the key, and takes it no longer. */
+export function isKeyEnded({ status, body }: { status: number; body: unknown }): boolean {
+  return status === 403 && ['key_revoked', 'key_grace_expired', 'key_expired'].includes(textOf(asRecord(body).reason));
+}
+
+/** A slow answer may take its time as long as it keeps coming. */
+async function exchange({ req, res, url, data, credential }: Errand, path: string, text: string): Promise<Reply> {
   // Connectors show a pass of their own in addition to a key.
   const pass = /^\/connectors(\/|$)/.test(path) ? ['x-connector-token'] : [];
   const headers = {

@@ -1,6 +1,8 @@
 import { asRecord, fetchJson, headerText, Refusal, textOf, withoutSlash } from '#common';
-import { activeServiceProfile } from '#profile';
+import { activeServiceProfile, servicesConfig } from '#profile';
+import { renewDataKey } from '../../accounts/data-key.ts';
 import { marketUser } from '../../accounts/market-session.ts';
+import { isKeyEnded } from '../../plane/data-service.ts';
 
 /** What the data service answered. */
 interface Relay {
@@ -23,6 +25,12 @@ export async function requestData(wanted: unknown): Promise<Relay> {
 }
 
 async function askDataService(path: string, body?: object): Promise<Relay> {
+  const reply = await ask(path, body);
+  if (!isKeyEnded(reply)) return reply;
+  return (await renewDataKey(servicesConfig().data)) ? ask(path, body) : reply;
+}
+
+async function ask(path: string, body?: object): Promise<Relay> {
   const { data } = activeServiceProfile().profile;
   const { DATA_BASE, DAVUDOV_DATA_BASE, DATA_API_KEY, DATA_APIKEY } = process.env;
   const base = withoutSlash(DATA_BASE || data.base || DAVUDOV_DATA_BASE || 'http://127.0.0.1:18100');
