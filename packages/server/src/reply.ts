@@ -1,9 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
-/**
- * What a browser shows of such a reply when it is opened as a page, no other page can read. A page that puts another
- * address in place of its own and loads itself anew is, to Firefox, whoever opened it.
- */
+/** A reply that is opened as a page runs no script, and no other page can read it. */
 export const SANDBOXED = { 'content-security-policy': 'sandbox' };
 
 /** Writes a JSON reply. Once a reply has been started it can only be ended, which this does quietly. */
@@ -22,7 +19,6 @@ export function replyJson(
   res.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'content-length': Buffer.byteLength(text),
-    ...SANDBOXED,
     ...headers,
   });
   res.end(text);

@@ -3,18 +3,30 @@ import { Answer, type Envelope } from './envelope.ts';
 import { replyJson } from './reply.ts';
 import type { RouteError } from './routes.ts';
 
-/** Writes what a handler has given: data, an answer with a status of its own, or a refusal in the platform's form. */
-export function send(res: ServerResponse, envelope: Envelope, result: unknown): void {
+/**
+ * Writes what a handler has given: data, an answer with a status of its own, or a refusal in the platform's form.
+ * `jsonHeaders` are for whatever goes out as JSON.
+ */
+export function send(
+  res: ServerResponse,
+  envelope: Envelope,
+  result: unknown,
+  jsonHeaders: OutgoingHttpHeaders = {},
+): void {
+  const json = (status: number, body: unknown, headers?: OutgoingHttpHeaders) =>
+    replyJson(res, status, body, { ...jsonHeaders, ...headersOf(envelope, res), ...headers }, envelope.indent);
   if (isPlatformRefusal(result)) {
-    sendPlatformRefusal(res, envelope, result.__error);
+    const { code } = result.__error;
+    json(code >= 4000 ? 403 : 200, platformRefusal(result.__error));
     return;
   }
   const { status = 200, headers, data, body } = result instanceof Answer ? result.parts : { data: result };
-  const all = { ...headersOf(envelope, res), ...headers };
-  if (body === undefined) replyJson(res, status, envelope.success(data), all, envelope.indent);
-  else if (typeof body !== 'string' && !(body instanceof Uint8Array))
-    replyJson(res, status, body, all, envelope.indent);
-  else if (!res.headersSent) res.writeHead(status, { ...all, 'content-length': Buffer.byteLength(body) }).end(body);
+  if (body === undefined) json(status, envelope.success(data), headers);
+  else if (typeof body !== 'string' && !(body instanceof Uint8Array)) json(status, body, headers);
+  else if (!res.headersSent) {
+    const all = { ...headersOf(envelope, res), ...headers, 'content-length': Buffer.byteLength(body) };
+    res.writeHead(status, all).end(body);
+  }
 }
 
 function isPlatformRefusal(result: unknown): result is RouteError {
@@ -22,11 +34,9 @@ function isPlatformRefusal(result: unknown): result is RouteError {
 }
 
 /** The platform's own convention: the call came through (`code` 0), and `errorCode` says why it was refused. */
-function sendPlatformRefusal(res: ServerResponse, envelope: Envelope, refused: RouteError['__error']): void {
-  const { code, message, reason, detail } = refused;
+function platformRefusal({ code, message, reason, detail }: RouteError['__error']): object {
   const more = { ...(reason ? { reason } : {}), ...(detail ? { detail } : {}) };
-  const body = { code: 0, message, errorCode: code, errorMessage: message, ...more };
-  replyJson(res, code >= 4000 ? 403 : 200, body, headersOf(envelope, res), envelope.indent);
+  return { code: 0, message, errorCode: code, errorMessage: message, ...more };
 }
 
 export function headersOf({ headers }: Envelope, res: ServerResponse): OutgoingHttpHeaders | undefined {

@@ -1,4 +1,10 @@
-import { createServer, type IncomingMessage, type ServerOptions, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerOptions,
+  type ServerResponse,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
@@ -25,6 +31,8 @@ export interface Exchange {
 export interface ServiceOptions {
   routes: RouteSpec[];
   envelope: Envelope;
+  /** On every JSON reply, beside what its envelope and its handler give. */
+  jsonHeaders?: OutgoingHttpHeaders;
   /** The HTTP status of each reason; 400 for those that are not named. */
   statuses?: Record<string, number>;
   /** Sets the headers that every reply carries, before anything else is decided. */
@@ -136,7 +144,7 @@ async function runRoute(
   ctx.caller = exchange.caller = await route.caller?.(ctx);
   ctx.body = await bodyFor(options, route, req);
   const result = await route.handle(ctx);
-  if (!route.raw) send(res, route.envelope ?? options.envelope, result);
+  if (!route.raw) send(res, route.envelope ?? options.envelope, result, options.jsonHeaders);
   else finishRawRoute(route, res);
 }
 
@@ -193,7 +201,7 @@ function refuse(
   const status = refusal instanceof RelayedRefusal ? refusal.status : own;
   const envelope = form?.envelope ?? options.envelope;
   const body = envelope.refusal({ status, reason, message, detail });
-  replyJson(res, status, body, headersOf(envelope, res), envelope.indent);
+  replyJson(res, status, body, { ...options.jsonHeaders, ...headersOf(envelope, res) }, envelope.indent);
 }
 
 function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: unknown): Refusal {

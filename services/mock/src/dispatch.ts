@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { describeError } from '#common';
 import type { ServicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#profile';
-import { createService, type Exchange, type RouteSpec, type Service } from '#server';
+import { createService, type Exchange, type RouteSpec, SANDBOXED, type Service } from '#server';
 import { authorize, checkAuth, isLocalCaller, mayAsk } from './auth.ts';
 import { ACAO, envelope, GatewayRefusal, headerDefaults, sendJson, successOf } from './http.ts';
 import { handleDataPlane, isDataPlanePath } from './plane/hand-off.ts';
@@ -26,6 +26,8 @@ export function createGateway(parts: GatewayParts): Service {
   const service: Service = createService({
     routes: parts.routes,
     envelope,
+    // To Firefox, an app's page that loads itself anew under another address is whoever opened it: the user's data come.
+    jsonHeaders: SANDBOXED,
     statuses: STATUSES,
     isOwn: (refusal) => refusal instanceof GatewayRefusal,
     prepare: headerDefaults,

@@ -1,6 +1,6 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { asRecord, Refusal } from '#common';
-import { type Envelope, EVENT_STREAM_HEADERS, replyJson } from '#server';
+import { type Envelope, EVENT_STREAM_HEADERS, replyJson, SANDBOXED } from '#server';
 
 export { finishRawRoute } from '#server';
 
@@ -11,7 +11,7 @@ export const ACAO = '*';
 const HEADERS = { 'access-control-allow-origin': ACAO, 'cache-control': 'no-store' };
 
 export function sendJson(res: ServerResponse, status: number, body: unknown, headers: OutgoingHttpHeaders = {}): void {
-  replyJson(res, status, body, { ...HEADERS, ...headers });
+  replyJson(res, status, body, { ...HEADERS, ...SANDBOXED, ...headers });
 }
 
 export function successOf(data: unknown) {
