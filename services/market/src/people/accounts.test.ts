@@ -89,6 +89,38 @@ test('the desktop client takes over the browser’s session with a code, and bot
   assert.equal(await said(market.get(`${API}/auth/me`, browser)), '401 unauthorized');
 });
 
+test('nobody signs in with what a copy of the data folder holds', async (t) => {
+  const market = await startMarket(t);
+  const { headers } = await market.person('li@example.com', { market: 'developer' });
+  const developer = cookieOf(await market.send('POST', `${API}/dev/sso`, undefined, headers));
+  const asAccount = () => said(market.get(`${API}/users/me`, headers));
+  const asDeveloper = () => said(market.get(`${API}/dev/me`, developer));
+  const tokens = [headers['x-davudov-token']!, developer.cookie!.split('=')[1]!] as const;
+  const files = ['users.json', 'devs.json'].map((name) => path.join(market.dataRoot, name)) as [string, string];
+  const readSessions = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8')).sessions;
+  for (const [i, file] of files.entries()) {
+    assert.equal(fs.readFileSync(file, 'utf8').includes(tokens[i]!), false);
+    const [{ digest }] = readSessions(file);
+    for (const name of ['qz_user', 'qz_dev']) {
+      const stolen = { cookie: `${name}=${digest}` };
+      assert.equal(await said(market.get(`${API}/users/me`, stolen)), '401 unauthorized');
+      assert.equal(await said(market.get(`${API}/dev/me`, stolen)), '401 unauthorized');
+    }
+  }
+
+  // Sessions from before hold the token itself. A script or a hand may leave one without anything.
+  for (const [i, file] of files.entries()) {
+    const found = JSON.parse(fs.readFileSync(file, 'utf8'));
+    const [{ digest: _, ...session }] = found.sessions;
+    fs.writeFileSync(file, JSON.stringify({ ...found, sessions: [session, { ...session, token: tokens[i] }] }));
+  }
+  assert.deepEqual([await asAccount(), await asDeveloper()], ['200', '200']);
+  await market.send('POST', `${API}/dev/logout`, undefined, developer);
+  await market.send('POST', `${API}/auth/logout`, undefined, headers);
+  assert.deepEqual([await asDeveloper(), await asAccount()], ['401 unauthorized', '401 unauthorized']);
+  assert.deepEqual(files.map(readSessions), [[], []]);
+});
+
 test('a code is good for two minutes, and once', () => {
   let now = 0;
   const codes = signInCodes(() => now);

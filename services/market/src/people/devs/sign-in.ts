@@ -1,4 +1,4 @@
-import { newId, Refusal } from '#common';
+import { newId, Refusal, sha256 } from '#common';
 import type { PublicDev, PublicUser } from '#contracts/market-people';
 import { isPassword } from '#identity';
 import { isValidEmail, passwordOf } from '../users/rules.ts';
@@ -102,8 +102,9 @@ export async function authenticate(dataRoot: string, token: string): Promise<Pub
 
 export async function logout(dataRoot: string, token: string): Promise<void> {
   if (!token) return;
+  const digest = sha256(token);
   await developersIn(dataRoot).change((all) => {
-    all.sessions = all.sessions.filter((session) => session.token !== token);
+    all.sessions = all.sessions.filter((session) => session.digest !== digest);
   });
 }
 
@@ -119,7 +120,7 @@ function openSession(all: Developers, dev: DevProfile): DevSignedIn {
   const expiresAt = now + SESSION_MS;
   const token = newId('', 32);
   all.sessions = all.sessions.filter((session) => session.expiresAt > now);
-  all.sessions.push({ token, devId: dev.id, createdAt, expiresAt });
+  all.sessions.push({ digest: sha256(token), devId: dev.id, createdAt, expiresAt });
   dev.lastLoginAt = createdAt;
   return { dev: publicDev(dev), token, expiresAt };
 }

@@ -9,11 +9,10 @@ import {
   newId,
   numberOf,
   Refusal,
-  recordsIn,
   textOf,
 } from '#common';
 import type { DevApply, PublicDev, PublicUser } from '#contracts/market-people';
-import { sessionFinder } from '../session-finder.ts';
+import { type KeptSession, sessionFinder, sessionsIn } from '../kept-sessions.ts';
 import { isValidPhone } from '../users/rules.ts';
 
 /** A developer's profile as it is kept. */
@@ -27,8 +26,7 @@ export interface DevProfile extends Omit<PublicDev, 'ownerUserId'> {
   ownerUserId?: string;
 }
 
-export interface DevSession {
-  token: string;
+export interface DevSession extends KeptSession {
   devId: string;
   createdAt: string;
   /** Milliseconds since 1970. */
@@ -63,7 +61,7 @@ function asDevelopers(found: unknown = {}): Developers | null {
   if (!isRecord(found) || ![devs, applies, audit].every(isList)) return null;
   return {
     devs: ((devs ?? []) as Partial<DevProfile>[]).map(normalizeDev),
-    sessions: recordsIn(sessions) as unknown as DevSession[],
+    sessions: sessionsIn<DevSession>(sessions),
     applies: (applies ?? []) as DevApply[],
     audit: (audit ?? []) as DevAuditNote[],
   };

@@ -1,4 +1,4 @@
-import { newId, Refusal, textOf } from '#common';
+import { newId, Refusal, sha256, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import { hashPassword, isPassword } from '#identity';
 import { publicUser, type User } from './record.ts';
@@ -39,7 +39,8 @@ export async function login(dataRoot: string, given: Credentials): Promise<Signe
 export async function logout(dataRoot: string, token: string): Promise<boolean> {
   if (!token) return false;
   return changePeople(dataRoot, (people) => {
-    const others = people.sessions.filter((session) => session.token !== token);
+    const digest = sha256(token);
+    const others = people.sessions.filter((session) => session.digest !== digest);
     if (others.length === people.sessions.length) return false;
     people.sessions = others;
     return true;
@@ -109,7 +110,7 @@ function openSession(people: People, user: User, { isVisit = true } = {}): Signe
   const expiresAt = new Date(now + SESSION_MS).toISOString();
   const token = newId('', 32);
   const others = people.sessions.filter((session) => Date.parse(session.expiresAt) > now);
-  people.sessions = [...others, { token, userId: user.id, createdAt, expiresAt }];
+  people.sessions = [...others, { digest: sha256(token), userId: user.id, createdAt, expiresAt }];
   if (isVisit) user.lastLoginAt = createdAt;
   return { user: publicUser(user), token, expiresAt };
 }

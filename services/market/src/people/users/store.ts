@@ -1,22 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import {
-  asRecord,
-  deepFreeze,
-  documentStore,
-  fileVersion,
-  isAbsent,
-  isRecord,
-  patiently,
-  recordsIn,
-  serial,
-} from '#common';
-import { sessionFinder } from '../session-finder.ts';
+import { asRecord, deepFreeze, documentStore, fileVersion, isAbsent, isRecord, patiently, serial } from '#common';
+import { type KeptSession, sessionFinder, sessionsIn } from '../kept-sessions.ts';
 import { normalizeUser, type User } from './record.ts';
 
-interface UserSession {
-  token: string;
+interface UserSession extends KeptSession {
   userId: string;
   createdAt: string;
   expiresAt: string;
@@ -80,7 +69,7 @@ function asPeople(found: unknown = {}): People | null {
   if (!isUsable) return null;
   return {
     users: ((users as Partial<User>[] | undefined) ?? []).map(normalizeUser),
-    sessions: recordsIn(sessions) as unknown as UserSession[],
+    sessions: sessionsIn<UserSession>(sessions),
   };
 }
 
