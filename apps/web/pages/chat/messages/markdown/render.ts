@@ -10,7 +10,30 @@ export type { MdOptions } from './inline.ts';
 
 /** Draws Markdown. No text of it ever becomes markup. */
 export function md(text: string, options: MdOptions = {}): unknown {
-  return parse(text, options).map(drawBlock);
+  return drawBlocks(parse(text, options));
+}
+
+const PART = 40;
+
+/**
+ * What follows the first blocks of a long answer stands in parts, each laid out and painted by itself: a word at the end
+ * then costs the page no more than in a short answer. Blocks stay in their part, so that nothing that the user has
+ * selected or scrolled is drawn again. `settled`: so many of them don't change any more.
+ */
+export function drawBlocks(blocks: readonly Block[], settled = blocks.length): unknown[] {
+  const draw = (block: Block, index: number) =>
+    index < settled ? guard([block], () => drawBlock(block)) : drawBlock(block);
+  const drawn: unknown[] = blocks.slice(0, PART).map(draw);
+  for (let start = PART; start < blocks.length; ) {
+    let end = start + PART;
+    while (/^h\d$/.test(blocks[end]?.kind ?? '')) end++; // the space above it is shared with what stands before it
+    const part = blocks.slice(start, end);
+    const from = start;
+    const content = () => html`<div class="md-part">${part.map((block, index) => draw(block, from + index))}</div>`;
+    drawn.push(end <= settled ? guard([part[0], part.length], content) : content());
+    start = end;
+  }
+  return drawn;
 }
 
 /** A plain text with its mentions of files (`@path`) drawn as such. */
@@ -18,8 +41,8 @@ export function renderMentions(text: string): unknown {
   return splitMentions(text).map(drawInline);
 }
 
-/** Draws a block; rows that were drawn before are passed over. */
-export function drawBlock(block: Block): TemplateResult {
+/** Rows that were drawn before are passed over. */
+function drawBlock(block: Block): TemplateResult {
   if (block.kind === 'table') return drawTable(block);
   if (block.kind === 'code') return drawCode(block);
   return drawText(block);

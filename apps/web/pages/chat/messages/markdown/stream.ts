@@ -1,8 +1,7 @@
 import { render } from 'lit';
-import { guard } from 'lit/directives/guard.js';
 import { needsNext, type Reader, readAll, readLine, remember } from './blocks.ts';
 import type { MdOptions } from './inline.ts';
-import { drawBlock } from './render.ts';
+import { drawBlocks } from './render.ts';
 
 export interface MdStream {
   /** Takes the whole text so far. It is drawn with the next frame; what stands is neither read nor drawn again. */
@@ -43,12 +42,7 @@ export function streamMd(body: HTMLElement, options: MdOptions = {}, drawn: () =
     const back = remember(reader);
     if (whole) readAll(reader, text.slice(at));
     else preview(reader, text.slice(at));
-    render(
-      reader.blocks.map((block, index) =>
-        index < settled ? guard([block], () => drawBlock(block)) : drawBlock(block),
-      ),
-      body,
-    );
+    render(drawBlocks(reader.blocks, settled), body);
     if (!whole) back();
     drawn();
   };
