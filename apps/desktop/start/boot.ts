@@ -1,15 +1,26 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { holdsWithin, isPortFree } from '#common';
 import type { Host } from '../host.ts';
 import { gatewayEnvironment, pagesEnvironment } from './environments.ts';
 
 const PORT_LIMIT_MS = 20_000;
 const PORT_PAUSE_MS = 350;
+const FREE_LIMIT_MS = 10_000;
 
-/** Starts the local gateway and the page server. True when both answer. */
-export async function boot({ settings, children, workbench, platform, log }: Host): Promise<boolean> {
+/**
+ * Starts the local gateway and the page server. True when both answer. Whoever else listens at one of their ports could
+ * be the client of another user of this machine, and would be taken for them: then this program ends.
+ */
+export async function boot(host: Host): Promise<boolean> {
+  const { settings, children, workbench, log } = host;
   const { gatewayPort, pagesPort } = settings;
+  const free = await Promise.all([gatewayPort, pagesPort].map(becomesFree));
+  if (free.includes(false)) {
+    await tellFailure(host, ...(free as [boolean, boolean]));
+    await host.quit();
+  }
   children.start('services/mock/src/server.ts', [], gatewayEnvironment(settings));
   children.start('scripts/serve-web.ts', [String(pagesPort)], pagesEnvironment(settings));
   workbench.startDshWeb();
@@ -17,12 +28,19 @@ export async function boot({ settings, children, workbench, platform, log }: Hos
   const web = await waitPort(pagesPort);
   log('mock=', mock, 'web=', web);
   if (mock && web) return true;
-  await platform.showMessage({
+  await tellFailure(host, mock, web);
+  return false;
+}
+
+/** A client that has just been closed, or updated, takes a moment to end. */
+const becomesFree = (port: number) => holdsWithin(FREE_LIMIT_MS, PORT_PAUSE_MS, () => isPortFree(port));
+
+function tellFailure({ settings, platform }: Host, mock: boolean, web: boolean): Promise<void> {
+  return platform.showMessage({
     kind: 'error',
     title: 'Tarnello 启动失败',
-    text: `本地服务未就绪（mock=${mock} web=${web}）。\n请检查端口 ${gatewayPort}/${pagesPort} 是否被占用。`,
+    text: `本地服务未就绪（mock=${mock} web=${web}）。\n请检查端口 ${settings.gatewayPort}/${settings.pagesPort} 是否被占用。`,
   });
-  return false;
 }
 
 /** Whether something answers at a port of this machine, or does so before the limit. */

@@ -71,7 +71,9 @@ async function install({ request, steps }: Run, snapshot: string): Promise<Fault
 }
 
 /** Starts the new version and waits until it says that it is well. */
-async function comeUp({ request, steps }: Run): Promise<Fault | null> {
+async function comeUp(run: Run): Promise<Fault | null> {
+  const { request, steps } = run;
+  noteProgress(run);
   const { updatesDir, installDir, exeName, healthToken, targetVersion } = request;
   if (!healthToken) return { reason: 'no_health_token' };
   const marker = path.join(updateFiles(updatesDir).health, `${healthToken}.ok`);

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { describeError } from '#common';
 import type { InstallFailure, InstallResult } from './request.ts';
 import { RestoreFailure, restoreSnapshot, tidyBrokenRestore } from './restore.ts';
-import { conclude, type InstallOutcome, type Run, refuse, waitForClient } from './run.ts';
+import { conclude, type InstallOutcome, noteProgress, type Run, refuse, waitForClient } from './run.ts';
 import { removeQuietly } from './snapshot.ts';
 
 /** What went wrong once the installation was touched. */
@@ -49,9 +49,11 @@ export async function undo(run: Run, snapshot: string): Promise<InstallOutcome> 
 
 /** Restores the earlier version; gives what a person needs to know when that fails. */
 async function bringBack(
-  { request, steps }: Run,
+  run: Run,
   snapshot: string,
 ): Promise<Pick<InstallResult, 'manualSteps' | 'keepRoot' | 'aside'> | null> {
+  const { request, steps } = run;
+  noteProgress(run);
   try {
     await restoreSnapshot(request.installDir, snapshot, steps);
     return null;

@@ -41,11 +41,14 @@ export function prepare(given: GivenRequest, deps: Partial<InstallSteps>): Run {
   };
 }
 
-/** Starts of the client look at this: they wait while the process lives, and undo what it left half done. */
+/**
+ * To be called with each step: starts of the client leave the installation alone while it goes on, and undo what it left
+ * half done.
+ */
 export function noteProgress({ request }: Run, snapshot?: string): void {
   const files = updateFiles(request.updatesDir);
   try {
-    noteRun(files, { at: Date.now(), ...readRun(files), pid: process.pid, ...(snapshot && { snapshot }) });
+    noteRun(files, { ...readRun(files), pid: process.pid, at: Date.now(), ...(snapshot && { snapshot }) });
   } catch {} // the installation goes on without that help
 }
 

@@ -6,6 +6,8 @@ import { runChild } from '#common';
 import { setEnv, tempDir } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import { type InstallSteps, usualSteps } from '../update-install/steps.ts';
+import { updateFiles } from '../updater/files.ts';
+import { isAtWork } from '../updater/installing.ts';
 import { installation, token } from './installation.fixture.ts';
 
 const OLD = ['config', 'dsh-home', 'old.js', 'var', 'version.json'];
@@ -43,6 +45,33 @@ test('a version that comes up stays, and takes nothing of the user away', async 
     'rollback',
     'update.log',
   ]);
+});
+
+test('a slow installation is left alone from its first step to its last', async (t) => {
+  const MINUTES_10 = 600_000;
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const client = installation(t);
+  const atWork: boolean[] = [];
+  const pass = () => {
+    t.mock.timers.tick(MINUTES_10);
+    atWork.push(isAtWork(updateFiles(client.at('updates'))));
+  };
+  const outcome = await client.run({
+    async spawnInstaller() {
+      pass();
+      client.replace();
+      return { code: 0 };
+    },
+    async waitForHealth() {
+      pass();
+      return null;
+    },
+    renameImpl(from, to) {
+      if (atWork.length === 2) pass();
+      fs.renameSync(from, to);
+    },
+  });
+  assert.deepEqual([outcome.ok, atWork], [false, [true, true, true]]);
 });
 
 test('what fails after the copy was taken is undone, with the user’s data in place', async (t) => {

@@ -6,7 +6,7 @@ import { readDocument, type UpdateFiles, updateFiles, writeDocument } from './fi
 /** The process that installs an update. A second start of the client must not touch anything while it works. */
 export interface InstallerRun {
   pid: number;
-  /** When it began, in milliseconds since 1970. */
+  /** When its last step began, in milliseconds since 1970. */
   at: number;
   /** The copy of the earlier version, from the moment on when the installation may be half changed. */
   snapshot?: string;
@@ -14,8 +14,8 @@ export interface InstallerRun {
   undone?: number;
 }
 
-/** An installation takes less. Process numbers are used again, and a record that is left over must not last for ever. */
-const LONGEST_RUN_MS = 15 * 60_000;
+/** A step takes less. Process numbers are used again, and a record that is left over must not last for ever. */
+const LONGEST_STEP_MS = 15 * 60_000;
 
 /** How often a start hands over to undo a broken installation before it begins anyway. */
 const UNDO_ATTEMPTS = 2;
@@ -27,7 +27,7 @@ export function isInstalling(userDataDir: string): boolean {
 
 export function isAtWork(files: Pick<UpdateFiles, 'installing'>): boolean {
   const run = readRun(files);
-  return run !== null && Math.abs(Date.now() - run.at) < LONGEST_RUN_MS && isAlive(run.pid);
+  return run !== null && Math.abs(Date.now() - run.at) < LONGEST_STEP_MS && isAlive(run.pid);
 }
 
 export function readRun(files: Pick<UpdateFiles, 'installing'>): InstallerRun | null {
