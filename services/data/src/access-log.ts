@@ -41,6 +41,9 @@ export function createAccessLog(file: string, onWarn?: (text: string) => void, r
   };
 }
 
+/** Anybody may ask for an address of any length; noted whole, a few thousand would push the older lines out. */
+const MOST_NOTED = 500;
+
 export function entryFor({ req, res, url, startedAt, refusal }: Exchange, gates: Gates, envId: string): AccessLogEntry {
   const { appId = null, keyId = null } = gates.knownActor(req) ?? {};
   const status = res.statusCode;
@@ -48,8 +51,8 @@ export function entryFor({ req, res, url, startedAt, refusal }: Exchange, gates:
     ts: new Date(startedAt).toISOString(),
     reqId: randomUUID().slice(0, 8),
     method: req.method ?? '',
-    path: withoutKeys(url.pathname),
-    query: withoutKeys(url.search) || null,
+    path: cutPoints(withoutKeys(url.pathname), MOST_NOTED),
+    query: cutPoints(withoutKeys(url.search), MOST_NOTED) || null,
     ip: req.socket.remoteAddress ?? null,
     ua: cutPoints(req.headers['user-agent'] ?? '', 120) || null,
     appId,

@@ -36,6 +36,16 @@ test('the access log is queried by app, status and path, and only its end is loo
   }
 });
 
+test('a stranger’s long addresses take no more of the access log than others', async (t) => {
+  const service = await startData(t);
+  const address = `/${'a'.repeat(7000)}?${'b'.repeat(7000)}`;
+  assert.equal((await service.get(address)).status, 404);
+  const { entries } = (await service.get('/data/v1/access-log', admin)).body.data;
+  const { path: noted, query } = entries.at(-1);
+  assert.deepEqual([noted, query], [address.slice(0, 500), `?${'b'.repeat(499)}`]);
+  assert.ok(service.output.every((line) => line.length < 1000));
+});
+
 test('exports open in a spreadsheet and run nothing there', async (t) => {
   const service = await startData(t);
   const { app } = await service.issue('pump-card');
