@@ -155,9 +155,13 @@ export function cachedFile<T>(read: (file: string) => T): (file: string) => T {
   };
 }
 
-/** Whether there is a file of this name; a folder is none. */
+/** Whether there is a file of this name; a folder is none. Names that no file may have are asked for as well. */
 export function isFile(file: string): boolean {
-  return fs.statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+  try {
+    return fs.statSync(file).isFile();
+  } catch {
+    return false;
+  }
 }
 
 /** The beginning of a file, by which its kind shows: as many bytes as are asked for, zeros where it has fewer. */

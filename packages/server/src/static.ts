@@ -12,7 +12,7 @@ export function staticFolder(folder: string, headers: OutgoingHttpHeaders = { 'c
     const file = resolveInside(folder, decodeURIComponent(name));
     if (!file) throw new Refusal('forbidden', '路径越界');
     if (await sendFile(req, res, file, headers)) return;
-    const isFolder = fs.statSync(file, { throwIfNoEntry: false })?.isDirectory();
+    const isFolder = fs.existsSync(file) && fs.statSync(file).isDirectory();
     throw new Refusal('not_found', isFolder ? '目录不直接列出' : '资源不存在');
   };
 }

@@ -30,6 +30,7 @@ test('the service starts, says how it is, and hands out its pages', async (t) =>
     ['GET', '/release/assets/..%2Fsrc%2Fserver', 403, '路径越界'],
     ['GET', '/release/assets/', 404, '目录不直接列出'],
     ['GET', '/release/assets/x.css', 404, '资源不存在'],
+    ['GET', `/release/assets/${'x'.repeat(300)}`, 404, '资源不存在'],
     ['GET', '/release/assets/%E0%A4', 500, '服务器内部错误（详情见服务端日志）'],
     ['HEAD', '/release/', 404],
     ['PATCH', '/release/api/v1/admin/releases/0.5.0', 404, '未映射路径：PATCH /release/api/v1/admin/releases/0.5.0'],

@@ -188,7 +188,8 @@ test('the preview gets an app’s files and nothing else', async (t) => {
   for (const outside of ['../pump-secret/app.json', '..', 'install/package.json', '%00']) {
     assert.deepEqual(await get(`path=${outside}`), [400, 'outside_app', json]);
   }
-  for (const missing of ['path=x', 'path=.', '']) assert.deepEqual(await get(missing), [404, 'not_found', json]);
+  for (const missing of ['path=x', 'path=.', `path=${'x'.repeat(300)}`, ''])
+    assert.deepEqual(await get(missing), [404, 'not_found', json]);
   const svg = await gateway.get('/apps/pump/file?path=a.svg');
   assert.match(svg.headers.get('content-security-policy')!, /^sandbox; default-src 'self'/);
   assert.equal(svg.headers.get('cache-control'), 'no-store');

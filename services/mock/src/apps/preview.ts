@@ -1,7 +1,6 @@
-import fs from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
 import path from 'node:path';
-import { Refusal, resolveInside } from '#common';
+import { isFile, Refusal, resolveInside } from '#common';
 import { PREVIEW_CSP } from '#contracts/app-pages';
 import { contentType } from '#server';
 import { isFolder, type WorkspaceApp } from './folders.ts';
@@ -15,7 +14,7 @@ export function previewFile(app: WorkspaceApp, wanted: { path?: string; rev?: st
   const folder = wanted.rev ? keptIn(app, wanted.rev) : app.folder;
   const file = resolveInside(folder, (wanted.path || 'app.json').replace(/^[/\\]+/, ''));
   if (!file) throw new Refusal('outside_app');
-  if (!fs.statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Refusal('not_found');
+  if (!isFile(file)) throw new Refusal('not_found');
   return file;
 }
 
