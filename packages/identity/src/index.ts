@@ -6,7 +6,7 @@ export {
   type SignedIn,
 } from './admin-session.ts';
 export { type CookieOptions, clearCookie, readCookies, sentToken, writeCookie } from './cookies.ts';
-export { hashPassword, isPassword, type PasswordHash } from './passwords.ts';
+export { hashPassword, isPassword, type PasswordHash, passwordOf } from './passwords.ts';
 export { clientAddress, type GuardPolicy, type SignInGuard, signInGuard } from './sign-in-guard.ts';
 export {
   type Claims,

@@ -8,6 +8,11 @@ export interface PasswordHash {
   hash: string;
 }
 
+/** A password as it was typed, blanks included. Programs may send digits as a number; what else is no text is none. */
+export function passwordOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
+
 export async function hashPassword(password: string): Promise<PasswordHash> {
   const salt = randomBytes(16).toString('hex');
   return { salt, hash: await hashOf(password, salt) };

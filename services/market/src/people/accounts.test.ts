@@ -52,6 +52,27 @@ test('a person registers, waits for approval, and signs in by name or address', 
   assert.equal(await said(signIn('li.lei')), '403 user_disabled');
 });
 
+test('a password that is no text is none', async (t) => {
+  const market = await startMarket(t, { MARKET_ADMIN_USER: 'chief', MARKET_ADMIN_PASS: 'administrator' });
+  await market.person('li@example.com', { market: 'developer' });
+  const signIns = ['users/login', 'auth/login', 'dev/login', 'console/login'];
+  const registrations = ['users/register', 'dev/register'];
+  for (const password of [{ toString: 1 }, {}, [PASSWORD], true]) {
+    for (const door of signIns) {
+      for (const username of ['li@example.com', 'chief']) {
+        const reply = market.send('POST', `${API}/${door}`, { username, password });
+        assert.equal(await said(reply), '401 bad_credentials', door);
+      }
+    }
+    for (const door of registrations) {
+      const given = { email: 'new@example.com', password, confirm: password, password2: password };
+      assert.equal(await said(market.send('POST', `${API}/${door}`, given)), '400 weak_password', door);
+      const repeated = { ...given, password: PASSWORD };
+      assert.equal(await said(market.send('POST', `${API}/${door}`, repeated)), '400 password_mismatch', door);
+    }
+  }
+});
+
 test('wrong passwords never lock anybody out', async (t) => {
   const market = await startMarket(t, { MARKET_OPS_PASS: 'operator 1' });
   const signIn = (password: string) => market.send('POST', `${API}/users/login`, { username: 'ops', password });

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, Refusal, textOf } from '#common';
+import { passwordOf } from '#identity';
 import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
 import { tokenOf, userOf } from '../accounts/current.ts';
 import { ensureBaseKey } from '../accounts/data-key.ts';
@@ -111,8 +112,6 @@ function credentialsIn(body: unknown): { username: string; password: string } {
   return { username: textOf(asRecord(body).username), password: passwordIn(body, 'password') };
 }
 
-/** Passwords are taken as they were typed, blanks included. */
 function passwordIn(body: unknown, field: string): string {
-  const value = asRecord(body)[field];
-  return typeof value === 'number' ? String(value) : typeof value === 'string' ? value : '';
+  return passwordOf(asRecord(body)[field]);
 }

@@ -1,4 +1,5 @@
 import { cutPoints, Refusal, textOf } from '#common';
+import { passwordOf } from '#identity';
 import { answer, type RouteSpec, route } from '#server';
 import { SESSION_MS } from '../access/access.ts';
 import { passwordOk } from '../access/accounts.ts';
@@ -20,7 +21,7 @@ export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
       const actor = cutPoints(name, MOST_NOTED) || 'unknown';
       const note = (action: string) => appendAudit(data, { action, version: null, actor, ip: access.addressOf(req) });
       const { subject, cookie } = await session.signIn(req, async () => {
-        if (passwordOk(accounts, name, String(body?.password ?? ''))) return name;
+        if (passwordOk(accounts, name, passwordOf(body?.password))) return name;
         await note('login_failed');
         return null;
       });

@@ -1,7 +1,7 @@
 import { newId, Refusal, sha256 } from '#common';
 import type { PublicDev, PublicUser } from '#contracts/market-people';
-import { isPassword } from '#identity';
-import { isValidEmail, passwordOf } from '../users/rules.ts';
+import { isPassword, passwordOf } from '#identity';
+import { isValidEmail } from '../users/rules.ts';
 import {
   type Developers,
   type DevProfile,

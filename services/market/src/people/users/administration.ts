@@ -1,8 +1,8 @@
 import { cutPoints, newId, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
-import { hashPassword } from '#identity';
+import { hashPassword, passwordOf } from '#identity';
 import { approve, publicUser, type User } from './record.ts';
-import { isValidPassword, passwordOf, validateServices } from './rules.ts';
+import { isValidPassword, validateServices } from './rules.ts';
 import { endSessions } from './sign-in.ts';
 import { changePeople, editUser, indexOf, type People, readPeople } from './store.ts';
 

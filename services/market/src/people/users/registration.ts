@@ -1,8 +1,8 @@
 import { cutPoints, isAbsent, newId, Refusal, textOf } from '#common';
 import type { MarketRole, PublicUser } from '#contracts/market-people';
-import { hashPassword, type PasswordHash } from '#identity';
+import { hashPassword, type PasswordHash, passwordOf } from '#identity';
 import { ALL_RIGHTS, publicUser, rightsFrom, type User, usernameFrom } from './record.ts';
-import { isValidEmail, isValidPassword, isValidPhone, passwordOf } from './rules.ts';
+import { isValidEmail, isValidPassword, isValidPhone } from './rules.ts';
 import { changePeople, readPeople } from './store.ts';
 
 /** What a form or a program says; everything is checked here. */
@@ -23,7 +23,7 @@ export async function register(dataRoot: string, given: Registration): Promise<{
   if (!isValidEmail(email)) throw new Refusal('bad_email', '邮箱格式不对');
   if (phone && !isValidPhone(phone)) throw new Refusal('bad_phone', '手机号要填 11 位内地号码（1 开头）');
   if (!isValidPassword(password)) throw new Refusal('weak_password', '密码至少 8 位');
-  if (!isAbsent(given.confirm) && String(given.confirm) !== password)
+  if (!isAbsent(given.confirm) && passwordOf(given.confirm) !== password)
     throw new Refusal('password_mismatch', '两次输入的密码不一致');
   const refuseTaken = (users: readonly User[]) => {
     if (users.some((user) => user.email === email))

@@ -1,5 +1,6 @@
 import { isRecord, Refusal, textOf } from '#common';
 import { SERVICE_KEYS, SERVICE_VALUES, type ServiceKey, type ServiceRights } from '#contracts/market-people';
+import { passwordOf } from '#identity';
 
 const MIN_PASSWORD = 8;
 /** No mail system carries a longer address; and anybody may send one, which is kept and takes long to look through. */
@@ -12,11 +13,6 @@ export function isValidEmail(value: unknown): boolean {
 
 export const isValidPhone = (value: unknown) => /^1[3-9]\d{9}$/.test(textOf(value));
 export const isValidPassword = (value: unknown) => passwordOf(value).length >= MIN_PASSWORD;
-
-/** As it was typed: blanks count. */
-export function passwordOf(value: unknown): string {
-  return String(value ?? '');
-}
 
 /** The rights that somebody wants to give; those not named stay as they are. */
 export function validateServices(wanted: unknown): Partial<ServiceRights> {

@@ -1,8 +1,8 @@
 import { newId, Refusal, sha256, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
-import { hashPassword, isPassword } from '#identity';
+import { hashPassword, isPassword, passwordOf } from '#identity';
 import { publicUser, type User } from './record.ts';
-import { isValidPassword, passwordOf } from './rules.ts';
+import { isValidPassword } from './rules.ts';
 import { changePeople, editUser, indexOf, type People, readPeople } from './store.ts';
 
 /** Whoever signs in names the account in one of the first three ways. */

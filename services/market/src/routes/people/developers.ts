@@ -1,5 +1,6 @@
 import { asRecord, isAbsent, Refusal } from '#common';
 import type { PublicDev } from '#contracts/market-people';
+import { passwordOf } from '#identity';
 import { answer, type RouteSpec, route } from '#server';
 import { ownedApps } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
@@ -38,7 +39,7 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
   return [
     route('POST', '/market/api/v1/dev/register', {}, async ({ body }) => {
       const { password, password2, confirm, ...given } = asRecord(body);
-      if (!isAbsent(password2) && String(password2) !== String(password ?? ''))
+      if (!isAbsent(password2) && passwordOf(password2) !== passwordOf(password))
         throw new Refusal('password_mismatch', '两次输入的密码不一致');
       const registration = { ...given, password, confirm: confirm ?? password2, requestedDeveloper: true };
       const { user } = await users.register(dataRoot, registration);
