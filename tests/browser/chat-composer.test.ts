@@ -138,7 +138,7 @@ test('a failed turn is tried again with its files, after a reload too', async (t
   const page = await openPage(t, client.page('chat.html?new=1'));
   const turns = turnsOf(page);
   await page.setInputFiles('#fileInput', [picture, table]);
-  await say(page, '看看', [{ error: 401, times: 2, message: 'invalid api key' }, '看到了']);
+  await say(page, '看看', [{ error: 402, times: 2, message: 'no credit left' }, '看到了']);
   await status(page).getByText('执行失败').waitFor();
   await press(page, '.msg-retry');
   await until('the second try', () => turns.length === 2);

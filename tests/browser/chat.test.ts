@@ -76,7 +76,10 @@ test('a stop holds the queue until the user says so, and a new page goes on with
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await say(page, '写长文', ['第一段', { hang: true }], ['第二段', { hang: true }]);
+  await say(page, '写长文', ['第一段', { hang: true }], { tool: 'ls', input: { path: '.' } }, [
+    '第二段',
+    { hang: true },
+  ]);
   await answers(page).getByText('第一段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
@@ -87,8 +90,10 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   await answers(page).last().getByText('第二段').waitFor();
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
+  await page.reload();
+  await status(page).getByText('已停止 · 过程可展开（1 步）').waitFor();
 
-  await say(page, '出错', [{ error: 401, times: 1, message: 'invalid api key' }, '好了']);
+  await say(page, '出错', [{ error: 402, times: 1, message: 'no credit left' }, '好了']);
   await status(page).getByText('执行失败').waitFor();
   await press(page, '.msg-retry');
   await answers(page).last().getByText('好了').waitFor();

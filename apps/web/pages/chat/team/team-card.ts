@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import type { TeamControl } from '#contracts/chat';
 import { mergeMember, mergeMembers, oneLine, orderMembers, TEAM_STATUS_TEXT, type TeamMember } from './team-model.ts';
-import { elapsedText, failureText, foldedText, progressText, roleText, teamCounts, teamTitle } from './team-texts.ts';
+import { failureText, foldedText, progressText, roleText, teamCounts, teamTitle, timeText } from './team-texts.ts';
 import { markHtml, openTeam } from './team-view.ts';
 
 /** What a bubble shows of the sub-agents of its turn. */
@@ -107,14 +107,14 @@ function cardHtml(bubble: HTMLElement, state: TeamCardState, members: TeamMember
 }
 
 function rowHtml(member: TeamMember, open: () => void): TemplateResult {
-  const { name, role, status, elapsedMs } = member;
+  const { name, role, status } = member;
   return html`<button type="button" class="team-member" aria-label="查看 ${name || roleText(role)} 的详情" @click=${open}>
     ${markHtml(status)}
     <span class="team-name">${name || '子智能体'}</span>
     <span class="team-role">${roleText(role)}</span>
     <span class="team-sub cut">${sayingOf(member)}</span>
     <span class="team-status ${status}">${TEAM_STATUS_TEXT[status]}</span>
-    <span class="team-time">${elapsedText(elapsedMs)}</span>
+    <span class="team-time">${timeText(member)}</span>
   </button>`;
 }
 

@@ -70,6 +70,11 @@ export function normalizeMember(value: unknown): TeamMember {
   };
 }
 
+/** Makes any list one of members; whatever is no list has none. */
+export function membersIn(list: unknown): TeamMember[] {
+  return Array.isArray(list) ? list.map(normalizeMember) : [];
+}
+
 function filesOf(value: unknown): string[] {
   const paths = Array.isArray(value) ? value.map(safeRelPath).filter(Boolean) : [];
   return [...new Set(paths)].slice(0, FILES_MAX);
@@ -114,8 +119,8 @@ export function memberKey({ agentId, callId }: TeamMember): string {
 }
 
 /** The list with what a record says of a member, old or new. Beyond the most that a list holds, newcomers are dropped. */
-export function mergeMember(list: unknown[], record: unknown): TeamMember[] {
-  const members = list.map(normalizeMember);
+export function mergeMember(list: unknown, record: unknown): TeamMember[] {
+  const members = membersIn(list);
   const member = normalizeMember(record);
   if (!member.agentId && !member.callId) return members;
   const at = members.findIndex((known) => memberKey(known) === memberKey(member));
@@ -139,15 +144,15 @@ function merged(old: TeamMember, next: TeamMember): TeamMember {
   };
 }
 
-export function mergeMembers(list: unknown[], records: unknown[]): TeamMember[] {
-  return records.reduce<TeamMember[]>(mergeMember, list.map(normalizeMember));
+export function mergeMembers(list: unknown, records: unknown): TeamMember[] {
+  return membersIn(records).reduce<TeamMember[]>(mergeMember, membersIn(list));
 }
 
 /** The members that a turn's events tell of. */
-export function membersFromEvents(events: unknown[]): TeamMember[] {
+export function membersFromEvents(events: unknown): TeamMember[] {
   return mergeMembers(
     [],
-    events.filter((event) => asRecord(event).kind === 'agent'),
+    recordsIn(events).filter(({ kind }) => kind === 'agent'),
   );
 }
 
@@ -171,8 +176,8 @@ export function membersFromTrace(trace: unknown): TeamMember[] {
 const MAX_DEPTH = 6;
 
 /** Parents before those that they dispatched; members of one generation by the time when they were first seen. */
-export function orderMembers(list: unknown[]): TeamMember[] {
-  const members = list.map(normalizeMember);
+export function orderMembers(list: unknown): TeamMember[] {
+  const members = membersIn(list);
   const byId = new Map<string, TeamMember>();
   for (const member of members) if (member.agentId && !byId.has(member.agentId)) byId.set(member.agentId, member);
   const depth = new Map(members.map((member) => [member, depthOf(member, byId)]));

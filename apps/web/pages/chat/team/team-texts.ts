@@ -1,22 +1,22 @@
 import type { ApprovalCard } from '../messages/index.ts';
-import { normalizeMember, type TeamMember, type TeamStatus } from './team-model.ts';
+import { membersIn, normalizeMember, type TeamMember, type TeamStatus } from './team-model.ts';
 
 type TeamCounts = Record<TeamStatus | 'total' | 'files', number>;
 
 /** How many members are how far, and how many files they made. */
-export function teamCounts(list: unknown[]): TeamCounts {
-  const members = list.map(normalizeMember);
+export function teamCounts(list: unknown): TeamCounts {
+  const members = membersIn(list);
   const counts = { total: members.length, running: 0, done: 0, failed: 0, cancelled: 0 };
   for (const { status } of members) counts[status]++;
   return { ...counts, files: new Set(members.flatMap(({ files }) => files)).size };
 }
 
-export function teamTitle(list: unknown[]): string {
-  return `🤖 ${list.length} 个子智能体`;
+export function teamTitle(list: unknown): string {
+  return `🤖 ${membersIn(list).length} 个子智能体`;
 }
 
 /** `2 运行 / 1 完成`. */
-export function progressText(list: unknown[]): string {
+export function progressText(list: unknown): string {
   const { running, done, failed, cancelled } = teamCounts(list);
   const parts = [some(running, '运行'), some(done, '完成'), some(failed, '失败'), some(cancelled, '取消')];
   return parts.filter(Boolean).join(' / ');
@@ -27,7 +27,7 @@ function some(count: number, what: string): string {
 }
 
 /** What a folded card says of the whole team. */
-export function foldedText(list: unknown[]): string {
+export function foldedText(list: unknown): string {
   const { total, files, failed, cancelled } = teamCounts(list);
   return [
     `本轮 ${total} 个子智能体`,
@@ -48,6 +48,11 @@ export function elapsedText(ms: number): string {
   return `${Math.floor(seconds / 60)}m${String(seconds % 60).padStart(2, '0')}s`;
 }
 
+/** How long a member took. While it runs, only the time that its dispatch took is known. */
+export function timeText({ status, elapsedMs }: Pick<TeamMember, 'status' | 'elapsedMs'>): string {
+  return status === 'running' ? '' : elapsedText(elapsedMs);
+}
+
 export function roleText(role: string): string {
   return role === 'fork' ? '续写子智能体' : '子智能体';
 }
@@ -60,8 +65,8 @@ export function failureText(value: unknown): string {
 }
 
 /** The writes that members asked for, as cards that say whose they are. */
-export function attributedApprovals(list: unknown[]): ApprovalCard[] {
-  return list.map(normalizeMember).flatMap((member: TeamMember) =>
+export function attributedApprovals(list: unknown): ApprovalCard[] {
+  return membersIn(list).flatMap((member) =>
     member.approvals.map((approval) => ({
       ...approval,
       target: '',

@@ -4,7 +4,7 @@ import { type Layer, layer, toast } from '#kit';
 import { openFile } from '../messages/index.ts';
 import { moveChoice } from '../screen/choice-keys.ts';
 import { orderMembers, safeRelPath, TEAM_STATUS_TEXT, type TeamMember, type TeamStatus } from './team-model.ts';
-import { elapsedText, failureText, roleText } from './team-texts.ts';
+import { failureText, roleText, timeText } from './team-texts.ts';
 
 export const TEAM_CANCEL_FALLBACK =
   '当前引擎（headless 一次性进程）没有单独取消子智能体的控制通道，成员详情里不提供取消按钮；要中断请用气泡上的「停止」结束整轮。';
@@ -80,7 +80,7 @@ function pick(index: number): void {
 
 function viewHtml(): TemplateResult {
   const member = state.agents[state.index];
-  const about = member ? [TEAM_STATUS_TEXT[member.status], elapsedText(member.elapsedMs)] : [];
+  const about = member ? [TEAM_STATUS_TEXT[member.status], timeText(member)] : [];
   return html`<header class="work-head">
       <div class="grow">
         <h2 class="cut">${member?.name || '子智能体'}</h2>
@@ -108,11 +108,12 @@ function optionHtml({ name, status }: TeamMember, index: number): TemplateResult
 }
 
 function memberDetailHtml(member: TeamMember): TemplateResult {
-  const { agentId, role, status, elapsedMs, prompt, resultSummary, files, approvals, note } = member;
+  const { agentId, role, status, prompt, resultSummary, files, approvals, note } = member;
+  const time = timeText(member);
   return html`<dl class="team-facts">
       <div><dt>状态</dt><dd class="team-status ${status}">${TEAM_STATUS_TEXT[status]}</dd></div>
       <div><dt>角色</dt><dd>${roleText(role)}</dd></div>
-      ${elapsedMs ? html`<div><dt>耗时</dt><dd>${elapsedText(elapsedMs)}</dd></div>` : nothing}
+      ${time ? html`<div><dt>耗时</dt><dd>${time}</dd></div>` : nothing}
       ${agentId ? html`<div><dt>成员</dt><dd><code title="子会话 id（可追溯）">${agentId}</code></dd></div>` : nothing}
     </dl>
     ${status === 'failed' ? textHtml('失败原因', failureText(member), 'failed') : nothing}

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   clip,
+  membersFromEvents,
   membersFromTrace,
   mergeMember,
   mergeMembers,
@@ -10,7 +11,7 @@ import {
   safeRelPath,
   type TeamMember,
 } from './team-model.ts';
-import { attributedApprovals, elapsedText, foldedText, progressText } from './team-texts.ts';
+import { attributedApprovals, elapsedText, foldedText, progressText, timeText } from './team-texts.ts';
 
 const only = (members: TeamMember[]) => members[0]!;
 
@@ -97,6 +98,12 @@ test('a team in words', () => {
   assert.equal(progressText(team), '1 运行 / 1 完成 / 1 失败');
   assert.equal(foldedText(team), '本轮 3 个子智能体，产出 2 个文件，1 个失败');
   assert.equal(progressText([]), '');
+  assert.equal(foldedText(null), '本轮 0 个子智能体');
+  assert.deepEqual([attributedApprovals(null), orderMembers(null), membersFromEvents([null])], [[], [], []]);
+  assert.deepEqual(
+    (['running', 'done'] as const).map((status) => timeText({ status, elapsedMs: 300 })),
+    ['', '<1s'],
+  );
   assert.deepEqual([0, 999, 1000, 12_340, 60_000, 119_600].map(elapsedText), [
     '',
     '<1s',

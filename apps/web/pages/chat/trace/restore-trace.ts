@@ -1,4 +1,5 @@
 import { html, render } from 'lit';
+import type { JobStatus } from '#contracts/chat';
 import { fetchJobSummary, latestJob } from '../../data/chat/chat.ts';
 import { S } from '../chat-state.ts';
 import {
@@ -17,10 +18,12 @@ import { offerDetails } from './run-trace.ts';
 export function paintTrace(
   bubble: HTMLElement | null | undefined,
   steps: TimelineStep[],
-  { elapsedMs = 0 } = {},
+  { elapsedMs = 0, status = 'done' as JobStatus } = {},
 ): number {
   if (!bubble || steps.length === 0 || bubble.querySelector('.run-detail')) return 0;
-  const failed = steps.some(({ status }) => status === 'error');
+  const stopped = status === 'cancelled';
+  const failed = status === 'error' || (!stopped && steps.some((step) => step.status === 'error'));
+  const word = stopped ? '已停止' : status === 'error' ? '执行失败' : failed ? '已完成（有步骤失败）' : '已完成';
   const place = document.createElement('div');
   place.className = 'restored-run';
   const toggle = ({ currentTarget }: Event) => {
@@ -30,10 +33,10 @@ export function paintTrace(
     line.ariaExpanded = String(!detail.hidden);
   };
   render(
-    html`<button type="button" class="run-line done restore has-detail ${failed ? 'failed' : ''}"
+    html`<button type="button" class="run-line done restore has-detail ${stopped ? 'stopped' : failed ? 'failed' : ''}"
         title="点击查看执行过程" aria-expanded="false" @click=${toggle}>
         <span class="dot run-dot"></span>
-        <span class="run-text">${failed ? '已完成（有步骤失败）' : '已完成'} · 过程可展开（${steps.length} 步）</span>
+        <span class="run-text">${word} · 过程可展开（${steps.length} 步）</span>
         <span class="run-time">${elapsedText(elapsedMs)}</span>
       </button>
       <div class="run-detail" hidden>${stepsHtml(steps)}</div>`,
@@ -55,6 +58,6 @@ export async function restoreTraceForSession(sessionId: string): Promise<number>
   if (!latest) return 0;
   const job = (await fetchJobSummary(latest.id, { snapshot: true })).data?.job;
   if (S.sessionId !== sessionId || !job?.snapshot) return 0;
-  const { elapsedMs } = latest;
-  return paintTrace(bubble, stepsFromSnapshot(job.snapshot.tools, 0, { nowT: elapsedMs }), { elapsedMs });
+  const { elapsedMs, status } = latest;
+  return paintTrace(bubble, stepsFromSnapshot(job.snapshot.tools, 0, { nowT: elapsedMs }), { elapsedMs, status });
 }
