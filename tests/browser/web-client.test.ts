@@ -7,6 +7,7 @@ import { PASSWORD } from '../market/market.ts';
 import { developer } from '../market/people.ts';
 import { startProduction } from '../market/production.ts';
 import { publish } from '../market/versions.ts';
+import { until } from '../support.ts';
 import { startWebClient, type TestWebClient, TOKEN } from '../web-client.ts';
 import { openPage } from './browser.ts';
 
@@ -128,6 +129,35 @@ test('an answer stays with its conversation, however slow it is', async (t) => {
   await web.kill();
   await ask(page, '还在吗');
   await page.getByText('这一条没成功：连不上服务，检查网络或稍后再试。').waitFor();
+});
+
+test('only the last question can be asked again, also one that nobody answers any more', async (t) => {
+  const web = await startWebClient(t);
+  const page = await openPage(t, `${web.url}/web-chat.html`);
+  const again = button(page, '重试这一条');
+  web.model.next.push({ status: 503, body: { error: { message: '模型忙' } } });
+  await ask(page, '一号泵呢？');
+  await again.waitFor();
+  await ask(page, '二号泵呢？');
+  await page.getByText('你说：二号泵呢？').waitFor();
+  assert.equal(await again.count(), 0);
+
+  web.model.next.push({ after: new Promise(() => {}) });
+  await ask(page, '三号泵呢？');
+  await until('the question', () => web.model.requests.length === 3);
+  await web.kill();
+  await web.restart();
+  await page.reload();
+  await page.getByText('（没有拿到回复）').waitFor();
+  await again.click();
+  await page.getByText('你说：三号泵呢？').waitFor();
+});
+
+test('an answer that couldn’t be kept says so', async (t) => {
+  const web = await startWebClient(t, { WEB_DATA_DIR: '/dev/null/chat' });
+  const page = await openPage(t, `${web.url}/web-chat.html`);
+  await ask(page, '一号泵呢？');
+  await page.getByText('这条回答没能存到服务端，重新打开会话后就看不到了。').waitFor();
 });
 
 /** The web client before the real market, data and environment services, with a developer's environment. */

@@ -18,7 +18,11 @@ export interface WebChatMessage {
   model?: string;
 }
 
-export type WebChatConversation = Omit<WebChatSession, 'messageCount'> & { messages: WebChatMessage[] };
+export interface WebChatConversation extends Omit<WebChatSession, 'messageCount'> {
+  messages: WebChatMessage[];
+  /** The service still works on an answer, which will be the next message. */
+  answering?: true;
+}
 
 /** One entry of what a model is given to read. */
 export interface WebChatEntry {
@@ -42,6 +46,8 @@ export interface WebChatAnswer {
 export interface WebChatPlace {
   sessionId: string;
   title: string;
+  /** The question or its answer is missing in the stored conversation. */
+  kept?: false;
 }
 
 export interface WebChatModel {

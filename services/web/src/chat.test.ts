@@ -99,7 +99,7 @@ test('without a history the chat goes on', async (t) => {
   const reply = (await web.send('POST', '/web/chat', ask('hi'))).body;
   assert.equal(reply.data.content, '你说：hi');
   assert.match(reply.sessionId, /^wc-/);
-  assert.equal(reply.title, '');
+  assert.deepEqual([reply.title, reply.kept], ['', false]);
   const { status, body } = await web.get('/web/sessions');
   assert.deepEqual([status, body.reason], [503, 'history_unavailable']);
   await web.line(/本轮对话不落库/);
@@ -141,6 +141,7 @@ test('an answer doesn’t bring back a conversation that was deleted meanwhile',
   web.model.next.push({ after: gate.promise });
   const reply = web.send('POST', '/web/chat', { sessionId: session.id, ...ask('hi') });
   await until('the question', () => web.model.requests.length);
+  assert.equal((await web.get(`/web/sessions/${session.id}`)).body.data.answering, true);
   await web.send('DELETE', `/web/sessions/${session.id}`);
   gate.resolve();
   assert.equal((await reply).body.data.content, '你说：hi');

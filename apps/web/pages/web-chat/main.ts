@@ -59,13 +59,14 @@ function empty() {
   return html`<p class="empty">还没有对话。在下面问第一个问题，历史会自动存到服务端。</p>`;
 }
 
-function bubble({ role, text, failed }: Bubble) {
+function bubble({ role, text, failed, unkept }: Bubble, at: number) {
   const name = role === 'user' ? '我' : failed ? 'Tarnello · 这一条没成功' : 'Tarnello';
   return html`<article class="bubble ${role} ${failed ? 'failed' : ''}">
     <h2>${name}</h2>
     <div class="text">${text}</div>
+    ${unkept ? html`<p class="hint">这条回答没能存到服务端，重新打开会话后就看不到了。</p>` : nothing}
     ${
-      failed
+      failed && at === state.bubbles.length - 1
         ? html`<button type="button" class="small" ?disabled=${!state.ready || state.sending}
             @click=${retryLast}>重试这一条</button>`
         : nothing

@@ -1,4 +1,4 @@
-import type { WebChatMessage } from '#contracts/web-chat';
+import type { WebChatConversation } from '#contracts/web-chat';
 import { latest } from '#kit';
 import {
   beginWebChat,
@@ -9,12 +9,12 @@ import {
   webChatSessions,
 } from '../data/chat/web-chat.ts';
 import { focusQuestion, focusRow, scrollToEnd } from './places.ts';
-import { change, hint, newestPlace, state } from './state.ts';
+import { type Bubble, change, hint, newestPlace, state } from './state.ts';
 
+const NO_ANSWER = '（没有拿到回复）';
 const newestList = latest();
 const ARMED_MS = 5000;
-/** How long a model may think, and how often the page looks for an answer that it didn't ask for itself. */
-const ANSWER_MS = 120_000;
+/** How often the page looks for an answer that it didn't ask for itself. */
 const LOOK_MS = 2000;
 let disarm: ReturnType<typeof setTimeout> | undefined;
 
@@ -36,37 +36,37 @@ export async function openSession(id: string): Promise<void> {
     return loadSessions();
   }
   change({ currentId: reply.data.id, listOpen: false });
-  showMessages(reply.data.messages);
+  showMessages(reply.data);
   focusQuestion();
-  if (isAwaited(reply.data.messages)) void awaitAnswer(id, reply.data.messages, signal);
+  if (reply.data.answering) void awaitAnswer(id, signal);
 }
 
-function showMessages(stored: WebChatMessage[]): void {
+function showMessages({ messages: stored, answering }: WebChatConversation): void {
   const messages = stored.map((message) => ({ ...message, failed: message.status === 'failed' }));
+  const bubbles: Bubble[] = messages.map(({ role, text, failed, error }) => ({
+    ...{ role, failed },
+    text: failed ? text || error || NO_ANSWER : text,
+  }));
+  // the service has ended meanwhile, or couldn't store what came
+  if (bubbles.at(-1)?.role === 'user' && !answering) bubbles.push({ role: 'assistant', text: NO_ANSWER, failed: true });
   change({
     context: messages.filter(({ failed }) => !failed).map(({ role, text }) => ({ role, content: text })),
-    bubbles: messages.map(({ role, text, failed, error }) => ({
-      ...{ role, failed },
-      text: failed ? text || error || '（没有拿到回复）' : text,
-    })),
+    bubbles,
   });
-  hint(isAwaited(stored) ? '思考中…' : '');
+  hint(answering ? '思考中…' : '');
   scrollToEnd();
 }
 
-/** A question that was asked before the page was left. The server still waits for its answer, and keeps it. */
-function isAwaited(messages: WebChatMessage[]): boolean {
-  const last = messages.at(-1);
-  return last?.role === 'user' && Date.now() - last.at < ANSWER_MS;
-}
-
-async function awaitAnswer(id: string, messages: WebChatMessage[], signal: AbortSignal): Promise<void> {
-  let known = messages;
-  while (isAwaited(known)) {
+/** The question was asked before the page was left. The server still waits for its answer, and keeps it. */
+async function awaitAnswer(id: string, signal: AbortSignal): Promise<void> {
+  let known: WebChatConversation | undefined;
+  while (!known || known.answering) {
     await new Promise((next) => setTimeout(next, LOOK_MS));
     if (signal.aborted) return;
-    known = (await webChatSession(id, signal)).data?.messages ?? known;
+    const reply = await webChatSession(id, signal);
     if (signal.aborted) return;
+    if (reply.status === 404) return loadSessions(); // somebody has deleted it
+    if (reply.ok) known = reply.data;
   }
   showMessages(known);
   await loadSessions();

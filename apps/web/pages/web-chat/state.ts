@@ -7,6 +7,8 @@ export interface Bubble {
   role: 'user' | 'assistant';
   text: string;
   failed?: boolean;
+  /** The server has it only on this page. */
+  unkept?: boolean;
 }
 
 export const state = {

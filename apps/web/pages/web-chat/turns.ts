@@ -35,7 +35,7 @@ async function ask(): Promise<void> {
     const { content, usage } = reply.data;
     const text = content || '(空回复)';
     change({ context: [...state.context, { role: 'assistant', content: text }] });
-    show({ role: 'assistant', text });
+    show({ role: 'assistant', text, unkept: place?.kept === false });
     hint(usage ? `本轮用量：${JSON.stringify(usage)}` : '');
   } else {
     const reason = webChatFault(reply, '请求失败');

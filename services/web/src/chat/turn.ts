@@ -38,14 +38,35 @@ function isEntry(entry: unknown): entry is WebChatEntry {
   return isRecord(entry) && ROLES.includes(String(entry.role)) && typeof entry.content === 'string';
 }
 
+const underWay = new Set<Turn>();
+
+/** Whether an answer is on its way. Once there is none, all that will come of the conversation's questions is stored. */
+export function isAnswering(sessionId: string): boolean {
+  return underWay.values().some((turn) => turn.sessionId === sessionId);
+}
+
+export async function runTurn(model: ModelSettings, turn: Turn): Promise<TurnOutcome> {
+  underWay.add(turn);
+  try {
+    return await answerTurn(model, turn);
+  } finally {
+    underWay.delete(turn);
+  }
+}
+
 /**
  * Puts a turn to the model and keeps both sides of it. The question is kept before the model is asked, and the answer
  * whether or not the page still waits for it. No fault of the history costs anybody the answer.
  */
-export async function runTurn(model: ModelSettings, { sessionId, messages }: Turn): Promise<TurnOutcome> {
+async function answerTurn(model: ModelSettings, { sessionId, messages }: Turn): Promise<TurnOutcome> {
   const store = await historyFor('POST /web/chat');
+  let kept = store !== null;
   const keep = (what: string, write: (store: HistoryStore) => Promise<unknown>) =>
-    store && write(store).catch((error) => console.warn(`[davudov-web] ${what}：${describeError(error)}`));
+    store &&
+    write(store).catch((error) => {
+      kept = false;
+      console.warn(`[davudov-web] ${what}：${describeError(error)}`);
+    });
 
   await keep('写历史失败（用户消息，不影响对话）', (store) => keepQuestion(store, sessionId, messages));
   const outcome = await askModel(model, messages);
@@ -61,7 +82,7 @@ export async function runTurn(model: ModelSettings, { sessionId, messages }: Tur
       await keep('写历史失败（失败轮）', (store) => store.appendMessage({ ...message, ...failed }));
     }
   }
-  return { ...outcome, place: { sessionId, title: session?.title ?? '' } };
+  return { ...outcome, place: { sessionId, title: session?.title ?? '', ...(!kept && { kept }) } };
 }
 
 async function keepQuestion(store: HistoryStore, id: string, messages: WebChatEntry[]): Promise<void> {

@@ -1,7 +1,7 @@
 import { cutUnits, Refusal, textOf, unescaped } from '#common';
 import { type RouteContext, type RouteMatchContext, type RouteSpec, route } from '#server';
 import { requireHistory, withHistory } from '../chat/history.ts';
-import { checkedSessionId } from '../chat/turn.ts';
+import { checkedSessionId, isAnswering } from '../chat/turn.ts';
 import { isValidSessionId, webDataDir } from '../history-store.ts';
 
 const MOST_TITLE = 60;
@@ -28,8 +28,9 @@ export const sessionRoutes: RouteSpec[] = [
     }));
   }),
   route('GET', '/web/sessions/*id', { caller: session, when: isSession }, async ({ caller: { store, id } }) => {
+    const answering = isAnswering(id); // first: an answer that ends meanwhile is looked for once more, never missed
     const found = await withHistory('history_read_failed', '读取会话失败', () => store.getSession(id));
-    return found ?? notThere();
+    return found ? { ...found, ...(answering && { answering }) } : notThere();
   }),
   route('DELETE', '/web/sessions/*id', { caller: session, when: isSession }, async ({ caller: { store, id } }) => {
     const { deleted } = await withHistory('history_write_failed', '删除会话失败', () => store.deleteSession(id));
