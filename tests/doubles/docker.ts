@@ -90,7 +90,7 @@ function standIn(t: TestContext): Engine {
   return {
     folder,
     command,
-    calls: () => readCalls(path.join(state, 'calls.jsonl')),
+    calls: () => readLines<{ args: string[] }>(path.join(state, 'calls.jsonl')).map(({ args }) => args),
     running: () => live().map(({ name }) => name),
     emptied: () =>
       live()
@@ -113,19 +113,20 @@ function realEngine(t: TestContext, place: string): Engine {
     if (own().size) docker('rm', '-f', ...own());
   });
   const folder = tempDir(t);
-  const notes = path.join(folder, 'calls.jsonl');
-  const note = `require('fs').appendFileSync('${notes}', JSON.stringify({ args: process.argv.slice(1) }) + '\\n')`;
-  const command = script(
-    folder,
-    `'${process.execPath}' -e "${note}" -- "$@"\nDOCKER_HOST='unix://${place}/socket' exec "${place}/docker" "$@"`,
-  );
+  const notes = path.join(folder, 'calls');
+  fs.writeFileSync(notes, '');
+  const [between, end] = ['\x1f', '\x1e'];
+  const note = `args=$(printf '%s${between}' "$@")\nprintf '%s${end}' "$args" >>'${notes}'`;
+  const env = { DOCKER_HOST: `unix://${place}/socket` };
+  const command = script(folder, `${note}\nDOCKER_HOST='${env.DOCKER_HOST}' exec '${place}/docker' "$@"`);
   const docker = (...args: string[]) =>
-    execFileSync(`${place}/docker`, args, {
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-      env: { DOCKER_HOST: `unix://${place}/socket` },
-    });
-  const calls = () => readCalls(notes);
+    execFileSync(`${place}/docker`, args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], env });
+  const calls = () =>
+    fs
+      .readFileSync(notes, 'utf8')
+      .split(end)
+      .slice(0, -1)
+      .map((args) => args.split(between).slice(0, -1));
   const own = () => new Set(calls().flatMap((args) => args.filter((arg) => arg.startsWith('davudov-vm-'))));
   const running = () =>
     docker('ps', '--format', '{{.Names}}')
@@ -155,5 +156,3 @@ function script(folder: string, text: string): string {
   fs.writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   return file;
 }
-
-const readCalls = (file: string) => readLines<{ args: string[] }>(file).map(({ args }) => args);
