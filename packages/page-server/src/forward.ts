@@ -73,14 +73,15 @@ export function forwardTo(upstream: Upstream) {
       if (fault) unreachable(res, upstream, base, fault);
       return;
     }
-    const known = cache.get(target.href);
+    const key = `${target.href} ${req.headers['accept-encoding'] ?? ''}`; // a packed reply is for those alone who take it
+    const known = cache.get(key);
     if (known && Date.now() - known.at < fresh) return replay(res, known, 'hit');
     try {
       const reply = await forwardRequest(req, res, target, options);
       const body = Buffer.concat(await Array.fromAsync(reply as AsyncIterable<Buffer>));
       const status = reply.statusCode ?? 502;
       const headers = endToEnd(reply.headers);
-      if (status === 200) cache.put(target.href, { at: Date.now(), headers, body });
+      if (status === 200) cache.put(key, { at: Date.now(), headers, body });
       res.writeHead(status, { ...headers, 'x-davudov-cache': 'miss' }).end(body);
     } catch (error) {
       if (known && Date.now() - known.at < MAX_STALE_MS) replay(res, known, 'stale');

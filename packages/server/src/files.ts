@@ -3,6 +3,7 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { packingFor } from './packing.ts';
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -113,6 +114,14 @@ export async function sendContent(
   const range = changed ? null : requestedRange(req.headers.range, size);
   if (range === 'unsatisfiable') {
     res.writeHead(416, { ...common, 'content-range': `bytes */${size}` }).end();
+    return;
+  }
+  const isDownload = req.headers.range || headers['content-disposition']; // whoever asks for these counts the bytes
+  const packing = isDownload ? null : packingFor(req, { type: headers['content-type'], size });
+  if (packing) {
+    res.writeHead(200, { etag, ...headers, ...packing.headers });
+    if (req.method === 'HEAD') res.end();
+    else await pipeline(stream({ start: 0, end: size - 1 }), packing.pack, res).catch(() => {});
     return;
   }
   const { start, end } = range ?? { start: 0, end: size - 1 };

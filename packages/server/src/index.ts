@@ -12,6 +12,7 @@ export { type Answer, answer, type Envelope, type Refused, RelayedRefusal, redir
 export { type Content, contentType, fileContent, requestedRange, sendContent, sendFile } from './files.ts';
 export { outliveFaults, runService } from './lifetime.ts';
 export { type Asker, askedHost, isForeignChange, whoAsks } from './local.ts';
+export { packingFor } from './packing.ts';
 export { endToEnd, forwardRequest, type ProxyOptions, proxyRequest } from './proxy.ts';
 export { EVENT_STREAM_HEADERS, type EventStream, openEventStream, replyJson, SANDBOXED } from './reply.ts';
 export { requestedUrl } from './requested-url.ts';

@@ -185,6 +185,16 @@ test('a folder is delivered without a way out of it', async (t) => {
   for (const tag of [etag, `W/${etag}`]) {
     assert.equal((await service.get('/assets/%E6%B3%B5.css', { 'if-none-match': tag })).status, 304, tag);
   }
+
+  fs.writeFileSync(path.join(folder, 'public/large.js'), '// 水泵\n'.repeat(1000));
+  const coded = async (headers: Record<string, string>) => {
+    const reply = await service.get('/assets/large.js', headers);
+    return [reply.status, reply.headers.get('content-encoding'), reply.body.length];
+  };
+  assert.deepEqual(await coded({ 'accept-encoding': 'gzip, deflate, br' }), [200, 'gzip', 6000]);
+  assert.deepEqual(await coded({ 'accept-encoding': 'identity' }), [200, null, 6000]);
+  assert.deepEqual(await coded({ 'accept-encoding': 'gzip;q=0, br' }), [200, null, 6000]);
+  assert.deepEqual(await coded({ 'accept-encoding': 'gzip', range: 'bytes=0-4' }), [206, null, 5]);
 });
 
 test('a service says when its port is taken, and stops although a connection stays open', async (t) => {

@@ -1,4 +1,5 @@
-import { answer, type RouteSpec, route } from '#server';
+import { pipeline } from 'node:stream/promises';
+import { answer, packingFor, type RouteSpec, route } from '#server';
 import { publicApp, publicApps } from '../../apps/public-apps.ts';
 import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
@@ -6,13 +7,17 @@ import type { Parts } from '../../parts.ts';
 /** The apps as everybody sees them, signed in or not. */
 export function publicAppRoutes(parts: Parts): RouteSpec[] {
   return [
-    route('GET', '/market/api/v1/apps', { raw: true }, async ({ res, query }) => {
+    route('GET', '/market/api/v1/apps', { raw: true }, async ({ req, res, query }) => {
       const pieces = await publicApps(parts, query.q);
-      res.writeHead(200, {
-        ...replyHeaders(parts.settings.corsOrigin),
-        'content-type': 'application/json; charset=utf-8',
-        'content-length': pieces.reduce((sum, { length }) => sum + length, 0),
-      });
+      const size = pieces.reduce((sum, { length }) => sum + length, 0);
+      const type = 'application/json; charset=utf-8';
+      const headers = { ...replyHeaders(parts.settings.corsOrigin), 'content-type': type };
+      const packing = packingFor(req, { type, size }); // megabytes with a thousand apps
+      if (packing) {
+        res.writeHead(200, { ...headers, ...packing.headers });
+        return pipeline(pieces, packing.pack, res).catch(() => {});
+      }
+      res.writeHead(200, { ...headers, 'content-length': size });
       res.cork(); // sent together
       for (const piece of pieces) res.write(piece);
     }),
