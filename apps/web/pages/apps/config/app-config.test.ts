@@ -4,6 +4,8 @@ import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
 import type { AppListItem } from '#contracts/apps';
 import type { DataScope } from '#contracts/dataauth';
 import { buildScopes } from '../../cards/data-words.ts';
+import type { KeyData } from '../detail/records.ts';
+import { grantedScopes } from '../detail/scopes.ts';
 import { keyDesc, keyState } from './key-state.ts';
 import { declaredRows, rowStatus } from './permissions.ts';
 import type { Config } from './records.ts';
@@ -71,7 +73,7 @@ const configOf = (requestedScopes: unknown, status: DataKeyStatus) =>
 
 test('a request begins with what the app declares, or with what was refused before', () => {
   const declared = [{ system: 'BAS', deviceType: 'pump', dataDomains: ['fault', 'level', 'control'] }];
-  const wish = startWish(configOf(declared, granted({ dataDomains: ['fault'] })));
+  const wish = startWish(configOf(declared, granted({ ...declared[0]!, dataDomains: ['fault'] })));
   assert.deepEqual(
     wish.rows.map(({ domain, checked, locked }) => [domain, checked, locked]),
     [
@@ -102,6 +104,33 @@ test('a request begins with what the app declares, or with what was refused befo
     ['level,current', '值班室'],
   );
   assert.equal(requestOf(again, '').writePurpose, '');
+});
+
+test('whoever asks for more keeps what the present key opens', () => {
+  const declared = [{ system: 'BAS', deviceType: 'pump', dataDomains: ['realtimeProperties'] }];
+  const scope = (deviceType: string, access: string, ...dataDomains: string[]): DataScope => ({
+    ...{ system: 'BAS', deviceType, dataDomains, access },
+  });
+  const status = granted(scope('pump', 'read', 'level', 'operation'), scope('fan', '*', 'runStatus'));
+  const wish = startWish(configOf(declared, status));
+  assert.deepEqual(
+    wish.extra.map(({ domain, checked, locked }) => [domain, checked, locked]),
+    [
+      ['operation', true, true],
+      ['runStatus', true, true],
+    ],
+  );
+  assert.deepEqual(buildScopes(selectedRows(wish)), [
+    scope('pump', 'read', 'realtimeProperties', 'operation'),
+    scope('fan', 'write', 'runStatus'),
+  ]);
+  const manifest = { requestedScopes: declared };
+  const key = { ...status, fingerprint: '' } as unknown as KeyData;
+  assert.deepEqual(grantedScopes(manifest, key), [
+    scope('pump', 'read', 'operation'),
+    scope('fan', 'write', 'runStatus'),
+  ]);
+  assert.deepEqual(grantedScopes(manifest, { ...key, status: 'revoked' }), []);
 });
 
 test('what the catalogue offers is added once', () => {

@@ -42,15 +42,38 @@ export function declaredRows(requested: unknown): PermissionRow[] {
 export function requestRows(scopes: readonly DataScope[]): PermissionRow[] {
   return scopes.flatMap(({ system = '*', deviceType = '*', dataDomains = [], access }) =>
     dataDomains.map((domain) =>
-      permissionRow({ system, deviceType, domain, source: 'request', access: access === 'write' ? 'write' : 'read' }),
+      permissionRow({
+        ...{ system, deviceType, domain, source: 'request' },
+        access: access === 'write' || access === '*' ? 'write' : 'read',
+      }),
     ),
   );
 }
 
+/** How an app stands with its key, as far as it decides what the app may use. */
+interface Granted {
+  status: string;
+  key: { dataScopes: DataScope[] } | null;
+  grant?: { dataScopes: DataScope[] } | null;
+}
+
 /** What the app may use now. Nothing that isn't certain counts. */
-export function grantScopes({ status, key, grant }: DataKeyStatus): DataScope[] {
+export function grantScopes({ status, key, grant }: Granted): DataScope[] {
   if (status === 'inherited') return recordsIn(key?.dataScopes);
   return status === 'approved' ? recordsIn(grant?.dataScopes ?? key?.dataScopes) : [];
+}
+
+/**
+ * What an app's own key opens beyond the app's declaration. The next key takes the place of this one, so whoever asks for
+ * more asks for this again.
+ */
+export function grantedBeside(declared: PermissionRow[], status: Granted): PermissionRow[] {
+  if (status.status !== 'approved') return [];
+  const known = declared.flatMap((row) =>
+    [row.domain, ...catalogDomains([row.domain])].map((domain) => permissionRow({ ...row, domain }).id),
+  );
+  const rows = requestRows(grantScopes(status)).filter(({ id }) => !known.includes(id));
+  return [...new Map(rows.map((row) => [row.id, row])).values()];
 }
 
 export function rowStatus(row: PermissionRow, status: DataKeyStatus): RowStatus {

@@ -1,6 +1,6 @@
 import { buildScopes } from '../../cards/data-words.ts';
 import type { KeyWish } from '../../data/apps/app-keys.ts';
-import { declaredRows, permissionRow, requestRows, rowStatus } from './permissions.ts';
+import { declaredRows, grantedBeside, permissionRow, requestRows, rowStatus } from './permissions.ts';
 import type { Config, PermissionRow, PurposeId, Slot, WantedRow, Wish } from './records.ts';
 
 const DAYS = 365;
@@ -44,7 +44,10 @@ export function startWish({ app, status, account }: Config): Wish {
       const locked = status !== undefined && rowStatus(row, status) === 'covered';
       return { ...row, locked, checked: locked || !before || wasAsked.has(row.id) };
     }),
-    extra: earlier.filter(({ id }) => !known.has(id)).map(ticked),
+    extra: [
+      ...earlier.filter(({ id }) => !known.has(id)).map(ticked),
+      ...(status ? grantedBeside(declared, status) : []).map((row) => ({ ...ticked(row), locked: true })),
+    ],
     preset: 'watch',
     writeAck: false,
     contact: before?.contact || [...new Set([account?.currentUser, account?.email])].filter(Boolean).join(' · '),

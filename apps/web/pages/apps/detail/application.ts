@@ -1,24 +1,30 @@
 import { html, render } from 'lit';
-import { type Control, form } from '#kit';
+import type { DataScope } from '#contracts/dataauth';
+import { type Control, form, statusTag } from '#kit';
 import { type KeyWish, requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
+import { scopeText } from '../data-scopes.ts';
 import { loadKey } from './key-data.ts';
 import { reasonOf } from './load.ts';
 import type { Detail } from './records.ts';
-import { type DeclaredScopeRow, declaredScopeRows, scopeRowLabel } from './scopes.ts';
+import { type DeclaredScopeRow, declaredScopeRows, grantedScopes, scopeRowLabel } from './scopes.ts';
 
 const WORDS_MIN = 10;
 
-/** The form in which an app's developer asks for a data key. What was written in it outlives every redraw. */
-export function applicationForm(detail: Detail, leave: () => void) {
+/**
+ * The form in which an app's developer asks for a data key. What was written in it outlives every redraw. `sent` tells
+ * that the next request wants a form of its own.
+ */
+export function applicationForm(detail: Detail, leave: () => void, sent: () => void) {
   const { app, appId, account } = detail;
   const { rows, fallback } = declaredScopeRows(app.manifest);
+  const granted = grantedScopes(app.manifest, detail.key.data);
   const whole = '应用清单没有声明具体范围，这里按全部数据域（只读）申请；请在用途里说明为什么需要。';
   return form({
     fields: [
       {
         name: 'scopes',
         label: '数据范围（至少选 1 项）',
-        control: ticks(rows),
+        control: ticks(rows, granted),
         hint: fallback ? whole : undefined,
         wide: true,
       },
@@ -69,10 +75,10 @@ export function applicationForm(detail: Detail, leave: () => void) {
     failed: '提交失败',
     send: ({ scopes, purpose, days, contact, write, writePurpose, note }) =>
       submitKeyRequest(app.name, appId, {
-        dataScopes: scopes.map(({ system, deviceType, dataDomains, access }) => ({
-          ...{ system, deviceType, dataDomains },
-          access: write ? 'write' : access,
-        })),
+        dataScopes: [
+          ...scopes.map(({ id, access, ...scope }) => ({ ...scope, access: write ? ('write' as const) : access })),
+          ...granted,
+        ],
         purpose,
         writePurpose: write ? writePurpose : '',
         days: Number(days),
@@ -80,6 +86,7 @@ export function applicationForm(detail: Detail, leave: () => void) {
         note,
       }),
     async done() {
+      sent();
       leave();
       detail.notice = '申请已提交，等待审批。';
       await loadKey(detail);
@@ -100,12 +107,14 @@ async function submitKeyRequest(name: string, appId: string, wish: KeyWish): Pro
   return reply.ok && (reply.body?.ok === true || reply.body?.request) ? '' : reasonOf(reply);
 }
 
-/** A tick for each scope, all of them set. */
-function ticks(rows: DeclaredScopeRow[]): Control<DeclaredScopeRow[]> {
+/** A tick for each scope, all of them set. What has been granted can't be taken out. */
+function ticks(rows: DeclaredScopeRow[], granted: DataScope[]): Control<DeclaredScopeRow[]> {
   const element = document.createElement('div');
   element.className = 'ticks';
   const row = (one: DeclaredScopeRow) => html`<label><input type="checkbox" checked> ${scopeRowLabel(one)}</label>`;
-  render(rows.map(row), element);
+  const fixed = (one: DataScope) =>
+    html`<label><input type="checkbox" checked disabled> ${scopeText(one)} ${statusTag('ok', '已授权')}</label>`;
+  render([...rows.map(row), ...granted.map(fixed)], element);
   const boxes = element.querySelectorAll('input');
   return {
     element,

@@ -46,20 +46,26 @@ export function openAppDetail(app: AppListItem | undefined, options: DetailOptio
   if (!app) return;
   const detail: Detail = { ...detailOf(app, options), redraw: () => shown?.update() };
   const state = APP_DETAIL_STATE[detail.state] ?? { text: detail.state, tone: 'plain' };
+  let application: ReturnType<typeof applicationForm> | undefined;
   const apply = (open: boolean) => {
     detail.applying = open;
+    if (open)
+      application ??= applicationForm(
+        detail,
+        () => apply(false),
+        () => (application = undefined),
+      );
     detail.redraw();
-    if (open) application.focus('purpose');
+    if (open) application?.focus('purpose');
   };
   const show = (tab: DetailTab) => {
     detail.tab = tab;
     detail.redraw();
   };
-  const application = applicationForm(detail, () => apply(false));
   const contents: Record<DetailTab, () => unknown> = {
     overview: () => overviewTab(detail, state),
     versions: () => versionsTab(detail),
-    keys: () => keysTab(detail, application.element, () => apply(true)),
+    keys: () => keysTab(detail, application?.element, () => apply(true)),
     data: () =>
       grantedTab(detail, () => {
         show('keys');

@@ -7,8 +7,8 @@ import { keyStatusTag, loadKey } from './key-data.ts';
 import { whenRead } from './load.ts';
 import type { Detail, KeyData } from './records.ts';
 
-/** `application` is the form, which stays the same element for as long as the drawer is open. */
-export function keysTab(detail: Detail, application: HTMLElement, apply: () => void): unknown {
+/** `application` is the form, which stays the same element until it has been sent. */
+export function keysTab(detail: Detail, application: HTMLElement | undefined, apply: () => void): unknown {
   return whenRead(
     detail.key,
     '正在读取 KEY 状态…',

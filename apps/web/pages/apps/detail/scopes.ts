@@ -1,6 +1,9 @@
 import type { AppManifest } from '#contracts/apps';
-import { accessOf } from '../../cards/data-words.ts';
+import type { DataScope } from '#contracts/dataauth';
+import { accessOf, buildScopes } from '../../cards/data-words.ts';
+import { declaredRows, grantedBeside } from '../config/permissions.ts';
 import { declaredScopes, type ScopeRow, scopeText } from '../data-scopes.ts';
+import type { KeyData } from './records.ts';
 
 /** One tick in the form for a data key. */
 export interface DeclaredScopeRow extends ScopeRow {
@@ -18,6 +21,11 @@ export function declaredScopeRows(manifest: AppManifest | null): { rows: Declare
     },
   );
   return { rows, fallback: declared.length === 0 };
+}
+
+/** What the app's key opens besides. It stays in every further request, whose key takes the place of this one. */
+export function grantedScopes(manifest: AppManifest | null, key: KeyData | undefined): DataScope[] {
+  return key ? buildScopes(grantedBeside(declaredRows(manifest?.requestedScopes), key)) : [];
 }
 
 export const scopeRowLabel = (row: ScopeRow): string => scopeText(row);
