@@ -70,6 +70,16 @@ test('only the user and listed tokens are admitted, and other pages of this mach
   }
 });
 
+test('other accounts of the machine can’t read what was said', async (t) => {
+  const gateway = await startGateway(t);
+  const folders = [path.join(gateway.userData, 'chat'), path.join(gateway.install, 'var/sessions')];
+  const modes = () => folders.map((folder) => fs.statSync(folder).mode & 0o777);
+  assert.deepEqual(modes(), [0o700, 0o700]);
+  for (const folder of folders) fs.chmodSync(folder, 0o755); // as earlier versions left them
+  await gateway.restart();
+  assert.deepEqual(modes(), [0o700, 0o700]);
+});
+
 test('an app can look up nothing that the browser was told', async (t) => {
   const data = await startDataService(t);
   const config = { DATA_BASE: data.url, DATA_APIKEY: data.issue('client', ['pump']).key };

@@ -11,7 +11,7 @@ import { createGateway } from './dispatch.ts';
 import { createServicesHealth } from './health.ts';
 import { auditFile, getAuditLog } from './plane/audit-log.ts';
 import { agentSessionsRoot } from './store/agent-files.ts';
-import { type ChatStore, openChatStore } from './store/index.ts';
+import { type ChatStore, closeChatFolders, openChatStore } from './store/index.ts';
 
 const YOUNG_TURN_MS = 30 * 60_000;
 
@@ -25,6 +25,7 @@ async function startGateway(): Promise<void> {
   const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
   await attempt('审计日志的运行锁不可用', claimAuditLog);
+  await attempt('会话目录不能对本机其他账号关闭', closeChatFolders);
   const store = await initChatStore();
   const listening = await gateway.listen({ host, port }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);

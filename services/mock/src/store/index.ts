@@ -7,7 +7,7 @@ import { chatDbPath } from './paths.ts';
 import type { StoreBackend } from './records.ts';
 
 export { ChatStore } from './chat-store.ts';
-export { chatDbPath, chatJsonlPath, chatStorePaths } from './paths.ts';
+export { chatDbPath, chatJsonlPath, chatStorePaths, closeChatFolders } from './paths.ts';
 export type { ChatStoreInfo, FolderInput, MessageInput, MessagePatch, MessageQuery, SessionInput } from './records.ts';
 export { FOLDER_NAME_MAX, INTERRUPTED_TEXT, PENDING_PREFIX, REAP_OLDER_MS } from './records.ts';
 

@@ -1,11 +1,23 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { installPath } from '#common';
 import { userDataRoot } from '#profile';
 
 /** The chat database lies with the user, not with the program, so that it outlives an installation. */
 export function chatDbPath(): string {
   const named = process.env.DAVUDOV_CHAT_DB;
   return named ? path.resolve(named) : path.join(userDataRoot(), 'chat', 'davudov-chat.db');
+}
+
+/**
+ * Keeps what was said from other accounts of this machine, for which many home folders are open. Folders that the operator
+ * named stay as they are.
+ */
+export function closeChatFolders(): void {
+  for (const folder of [path.join(userDataRoot(), 'chat'), installPath('var', 'sessions')]) {
+    fs.mkdirSync(folder, { recursive: true });
+    fs.chmodSync(folder, 0o700);
+  }
 }
 
 /**
