@@ -22,8 +22,8 @@ export function backendUrlKind(address: unknown): BackendUrlKind {
   const url = URL.parse(text);
   if (!url || !['http:', 'https:'].includes(url.protocol)) return 'not-http';
   if (PLACEHOLDER.test(text)) return 'placeholder';
-  const host = url.hostname.toLowerCase().replace(/^\[|\]$/g, '');
-  if (/^(localhost|.*\.localhost|::1|0\.0\.0\.0|127\..*)$/.test(host)) return 'loopback';
+  const host = url.hostname.toLowerCase().replace(/^\[|\]$|\.$/g, ''); // a dot at the end changes nothing
+  if (/^(localhost|.*\.localhost|::1?|0\.0\.0\.0|127\..*)$/.test(host)) return 'loopback';
   return PRIVATE_HOSTS.some((hosts) => hosts.test(host)) ? 'private' : 'ok';
 }
 
