@@ -98,6 +98,11 @@ export interface ResolvedKey {
 export type DataKeyReason =
   'unauthorized_app' | 'invalid_key' | 'key_revoked' | 'key_grace_expired' | 'key_expired' | 'env_mismatch';
 
+/** Why a key that was good once is refused now: another one may have taken its place. */
+export function isKeyEnded(reason: unknown): boolean {
+  return reason === 'key_revoked' || reason === 'key_grace_expired' || reason === 'key_expired';
+}
+
 export interface ResolvedDevice {
   deviceCode: string;
   system: string;

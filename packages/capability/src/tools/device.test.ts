@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { resetServicesConfig } from '#profile';
 import { readJsonBody } from '#server';
-import { serve, setEnv, tempDir } from '#tests/support';
+import { freePort, serve, setEnv, tempDir } from '#tests/support';
 import { callDeviceTool } from './device.ts';
 import { readSettings } from './settings.ts';
 
@@ -58,6 +58,29 @@ test('a call goes where the client has its data service, under the best identity
     await callDeviceTool(settings(t, env, data), 'device.list', { a: 1 });
     assert.deepEqual(requests.pop(), { url, key, app, body: { a: 1 } });
   }
+});
+
+test('when the client’s own key has ended, the gateway passes the call on with the next one', async (t) => {
+  const service = await servingSide(t, { code: 403, reason: 'key_revoked', message: 'KEY 已被吊销' }, 403);
+  const gateway = await servingSide(t, { code: 0, data: { count: 0, onlineCount: 0, devices: [] } });
+  const profile = { base: service.base, apiKey: 'old' };
+  const cases: [Record<string, string>, typeof profile | undefined, RegExp][] = [
+    [{ DAVUDOV_MOCK: gateway.base }, profile, /^共 0 台设备/],
+    [{ DAVUDOV_MOCK: `http://127.0.0.1:${await freePort()}` }, profile, /key_revoked/],
+    [
+      { DAVUDOV_MOCK: gateway.base, DAVUDOV_DATA_BASE: service.base, DAVUDOV_DATA_KEY: 'app' },
+      undefined,
+      /key_revoked/,
+    ],
+  ];
+  for (const [env, data, expected] of cases) {
+    const { content } = await callDeviceTool(settings(t, env, data), 'device.list', {});
+    assert.match(content[0].text, expected);
+  }
+  assert.deepEqual(
+    gateway.requests.map(({ url }) => url),
+    ['POST /cap/device.list/invoke'],
+  );
 });
 
 async function told(t: TestContext, capabilityId: string, reply: unknown, status = 200, args = {}) {

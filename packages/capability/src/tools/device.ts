@@ -1,4 +1,5 @@
 import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, parseJson, textOf } from '#common';
+import { isKeyEnded } from '#contracts/dataauth';
 import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
 import { summarize } from './device-summary.ts';
@@ -28,7 +29,9 @@ export async function callDeviceTool(
   const { value } = given;
   // the schema asks for one type alone, a text
   const args = typeof value === 'string' ? { ...given, value: parseJson(value) ?? value } : given;
-  const { status, json, text } = await invoke(settings, capabilityId, args);
+  const reply = await invoke(settings, capabilityId, args);
+  if (reply.error) return fail(unreachable(settings, capabilityId, reply));
+  const { status, json, text } = reply;
   if (!isRecord(json)) {
     // a proxy on the way may have lost the reply to what was carried out
     const doubt = status >= 500 && capabilityId === WRITE ? `；${WRITE_IN_DOUBT}` : '';
@@ -43,19 +46,29 @@ export async function callDeviceTool(
   return texts(summarize(capabilityId, data) + (traceId && `\n（traceId ${traceId.slice(0, 8)}）`));
 }
 
-/** One attempt: a write whose reply got lost may have been carried out. */
 async function invoke(settings: ToolSettings, capabilityId: string, args: ToolArguments): Promise<FetchResult> {
+  const reply = await send(settings, capabilityId, args);
+  if (!settings.target.ownKey || !isKeyEnded(asRecord(reply.json).reason)) return reply;
+  const byGateway = { ...settings, target: { ...settings.target, mode: 'mock', base: settings.gatewayBase } as const };
+  const next = await send(byGateway, capabilityId, args);
+  return next.error === 'ECONNREFUSED' ? reply : next;
+}
+
+async function send(settings: ToolSettings, capabilityId: string, args: ToolArguments): Promise<FetchResult> {
   const { mode, base } = settings.target;
   const path = mode === 'data' ? '/data/v1/capabilities' : '/cap';
-  const reply = await fetchJson(`${base}${path}/${encodeURIComponent(capabilityId)}/invoke`, {
+  return fetchJson(`${base}${path}/${encodeURIComponent(capabilityId)}/invoke`, {
     headers: { accept: 'application/json', ...identity(settings) },
     body: args,
     timeoutMs: CALL_LIMIT_MS,
   });
-  if (!reply.error) return reply;
-  const words = reply.detail || reply.error;
-  const inDoubt = capabilityId === WRITE && reply.error !== 'ECONNREFUSED';
-  throw new Error(inDoubt ? `${words}；${WRITE_IN_DOUBT}` : words);
+}
+
+/** There was one attempt: a write whose reply got lost may have been carried out. */
+function unreachable({ target }: ToolSettings, capabilityId: string, { error, detail }: FetchResult): string {
+  const who = target.mode === 'data' ? '数据资产服务' : '客户端网关';
+  const doubt = capabilityId === WRITE && error !== 'ECONNREFUSED' ? `；${WRITE_IN_DOUBT}` : '';
+  return `调用失败（unreachable）：${who}不可达：${detail || error}${doubt}`;
 }
 
 function identity({ target, legacyAppId, app }: ToolSettings): Record<string, string> {

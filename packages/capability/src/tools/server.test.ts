@@ -97,7 +97,7 @@ test('each request gets its answer, and what is none is skipped', async () => {
   assert.match(nameless!.error!.message, /^tool not enabled in this plugin/);
 });
 
-test('calls run side by side, and an unreachable device service is an error of the protocol', async (t) => {
+test('calls run side by side, and a device service that is away is called so', async (t) => {
   let held: ServerResponse | undefined;
   const base = await serve(t, (_, res) => {
     held = res;
@@ -105,9 +105,9 @@ test('calls run side by side, and an unreachable device service is an error of t
   const { send, replies, reply } = session({ DAVUDOV_MOCK: base, DAVUDOV_DATA_BASE: 'http://127.0.0.1:9' });
   send({ id: 1, method: 'tools/call', params: { name: 'app_list' } }, { id: 2, method: 'ping' });
   send({ id: 3, method: 'tools/call', params: { name: 'device_list' } });
-  const { error } = await reply(3);
-  assert.equal(error!.code, -32603);
-  assert.match(error!.message, /^internal error: ./);
+  const { result } = await reply(3);
+  assert.match(result.content[0].text, /^调用失败（unreachable）：数据资产服务不可达：./);
+  assert.equal(result.isError, true);
   assert.deepEqual(
     replies.map(({ id }) => id),
     [2, 3],

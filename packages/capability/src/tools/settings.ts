@@ -23,6 +23,8 @@ export interface DeviceTarget {
   base: string;
   /** The data key that names the caller; may be empty. */
   key: string;
+  /** The key is the client's own. When it has ended, the gateway has the next one. */
+  ownKey?: boolean;
 }
 
 export function readSettings(env: NodeJS.ProcessEnv = process.env): ToolSettings {
@@ -45,7 +47,9 @@ function resolveTarget(gatewayBase: string, env: NodeJS.ProcessEnv): DeviceTarge
   const base = withoutSlash(env.DAVUDOV_DATA_BASE || configured?.base || '');
   // The client's own key comes before the one that the turn was given.
   const key = configured?.apiKey || env.DAVUDOV_DATA_KEY || '';
-  return base ? { mode: 'data', base, key } : { mode: 'mock', base: gatewayBase, key };
+  return base
+    ? { mode: 'data', base, key, ownKey: Boolean(configured?.apiKey) }
+    : { mode: 'mock', base: gatewayBase, key };
 }
 
 function dataService(): ServicesConfig['data'] | null {

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { asRecord, parseJson, textOf, transportCode } from '#common';
+import { asRecord, parseJson, transportCode } from '#common';
+import { isKeyEnded } from '#contracts/dataauth';
 import type { ServicesConfig } from '#contracts/services';
 import { forwardRequest, readBody } from '#server';
 import { renewDataKey } from '../accounts/data-key.ts';
@@ -36,16 +37,11 @@ const SILENCE_MS = 15_000;
 export async function askDataService(errand: Errand, path: string, text = ''): Promise<Reply> {
   const reply = await exchange(errand, path, text);
   const isOwnKey = errand.data.apiKey && errand.credential.headers['x-data-api-key'] === errand.data.apiKey;
-  if (!isOwnKey || !isKeyEnded(reply)) return reply;
+  if (!isOwnKey || !isKeyEnded(asRecord(reply.body).reason)) return reply;
   const key = await renewDataKey(errand.data);
   return key
     ? exchange({ ...errand, credential: { ok: true, headers: { 'x-data-api-key': key } } }, path, text)
     : reply;
-}
-
-/** The data service knows the key, and takes it no longer. */
-export function isKeyEnded({ status, body }: { status: number; body: unknown }): boolean {
-  return status === 403 && ['key_revoked', 'key_grace_expired', 'key_expired'].includes(textOf(asRecord(body).reason));
 }
 
 /** A slow answer may take its time as long as it keeps coming. */

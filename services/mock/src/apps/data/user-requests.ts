@@ -1,8 +1,8 @@
 import { asRecord, fetchJson, headerText, Refusal, textOf, withoutSlash } from '#common';
+import { isKeyEnded } from '#contracts/dataauth';
 import { activeServiceProfile, servicesConfig } from '#profile';
 import { renewDataKey } from '../../accounts/data-key.ts';
 import { marketUser } from '../../accounts/market-session.ts';
-import { isKeyEnded } from '../../plane/data-service.ts';
 
 /** What the data service answered. */
 interface Relay {
@@ -26,7 +26,7 @@ export async function requestData(wanted: unknown): Promise<Relay> {
 
 async function askDataService(path: string, body?: object): Promise<Relay> {
   const reply = await ask(path, body);
-  if (!isKeyEnded(reply)) return reply;
+  if (!isKeyEnded(asRecord(reply.body).reason)) return reply;
   return (await renewDataKey(servicesConfig().data)) ? ask(path, body) : reply;
 }
 
