@@ -194,7 +194,7 @@ test('a folder is delivered without a way out of it', async (t) => {
   assert.deepEqual(await coded({ 'accept-encoding': 'gzip, deflate, br' }), [200, 'gzip', 6000]);
   assert.deepEqual(await coded({ 'accept-encoding': 'identity' }), [200, null, 6000]);
   assert.deepEqual(await coded({ 'accept-encoding': 'gzip;q=0, br' }), [200, null, 6000]);
-  assert.deepEqual(await coded({ 'accept-encoding': 'gzip', range: 'bytes=0-4' }), [206, null, 5]);
+  assert.deepEqual(await coded({ 'accept-encoding': 'gzip', range: 'bytes=0-2' }), [206, null, 3]);
 });
 
 test('a service says when its port is taken, and stops although a connection stays open', async (t) => {
