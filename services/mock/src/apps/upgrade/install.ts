@@ -9,7 +9,7 @@ import { inTurn, safeName } from '../folders.ts';
 import { buildApp, putAppInPlace } from '../swap.ts';
 import { snapshot } from './backups.ts';
 import { type LocalApp, localFacts, readLocalApp } from './local-app.ts';
-import { latestPublished, type PublishedVersion, upgradeMarket } from './updates.ts';
+import { isUpgrade, latestPublished, type PublishedVersion, upgradeMarket } from './updates.ts';
 
 /** No package that a market takes comes near this. */
 const LARGEST_PACKAGE = 1 << 30;
@@ -28,7 +28,7 @@ export async function upgradeApp(name: string, wantedAppId = ''): Promise<Upgrad
   const { latest } = found;
   if (!latest) return refuse('no_published', '市场里没有已发布版本');
   const versions = { fromVersion: app.version, toVersion: latest.version };
-  if (latest.version === app.version) return { ok: true, upToDate: true, ...versions, message: '已是最新发布版' };
+  if (!isUpgrade(app, latest.version)) return { ok: true, upToDate: true, ...versions, message: '已是最新发布版' };
   const fetched = await download(appId, latest.version);
   if ('ok' in fetched) return fetched;
   const checked = check(fetched, latest, trust);

@@ -9,6 +9,8 @@ import { identityOf, readManifest } from '../identity.ts';
 export interface LocalApp extends WorkspaceApp {
   appId: string;
   version: string;
+  /** The user has taken it on: they make its versions themselves. */
+  adopted: boolean;
   manifest: AppManifest | null;
   /** By which a rollback shows that it restored exactly the earlier state. */
   manifestSha256: string | null;
@@ -20,12 +22,13 @@ export function readLocalApp(name: string): LocalApp | null {
 }
 
 export function localFacts(app: WorkspaceApp): LocalApp {
-  const { appId, version } = identityOf(app);
+  const { appId, version, adopted } = identityOf(app);
   const file = path.join(app.folder, 'app.json');
   return {
     ...app,
     appId,
     version: version || '0.0.0',
+    adopted,
     manifest: readManifest(app),
     manifestSha256: fs.existsSync(file) ? sha256(fs.readFileSync(file)) : null,
   };

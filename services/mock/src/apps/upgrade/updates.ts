@@ -1,4 +1,4 @@
-import { type FetchResult, fetchJson, recordsIn, textOf, withoutSlash } from '#common';
+import { compareVersions, type FetchResult, fetchJson, recordsIn, textOf, withoutSlash } from '#common';
 import type { UpdateCheck } from '#contracts/app-work';
 import type { AppUpdateInfo } from '#contracts/apps';
 import { activeServiceProfile } from '#profile';
@@ -51,6 +51,14 @@ function versionOf({ version, size, sha256, status }: Record<string, unknown>): 
   };
 }
 
+/**
+ * Whether a version that the market has published is one to have. For an app that the user develops it must be above the
+ * adopted one: what is published lies behind it for as long as the next version is in review.
+ */
+export function isUpgrade({ version, adopted }: LocalApp, published: string): boolean {
+  return adopted ? compareVersions('numbers')(published, version) > 0 : published !== version;
+}
+
 /** Compares the apps of the workspace, or one of them, with what the market has published. It changes nothing. */
 export async function checkUpdates(wanted: { appId?: string; name?: string } = {}): Promise<UpdateCheck> {
   const one = wanted.name ? findApp(wanted.name) : null;
@@ -75,6 +83,6 @@ function compare(app: LocalApp, appId: string, found: Latest): AppUpdateInfo {
   const about = { name: app.name, appId, localVersion: app.version };
   if (found.offline) return { ...about, offline: true, message: found.message };
   const { version = null, size = null, sha256 = null, status = null } = found.latest ?? {};
-  const updateAvailable = version !== null && version !== app.version;
+  const updateAvailable = version !== null && isUpgrade(app, version);
   return { ...about, latestVersion: version, updateAvailable, size, sha256, status, offline: false };
 }

@@ -162,6 +162,11 @@ test('an app of one’s own is no update of itself, and a silent market is waite
   const own = (await gateway.get('/apps/updates')).body.data;
   assert.partialDeepStrictEqual(own.apps, [{ localVersion: '0.0.1', latestVersion: '0.0.1', updateAvailable: false }]);
   assert.deepEqual([own.offline, own.count, own.market], [false, 1, market.url]);
+  await gateway.send('POST', '/apps/pump/adopt', { version: '0.0.10' });
+  const ahead = (await gateway.get('/apps/updates')).body.data.apps;
+  assert.partialDeepStrictEqual(ahead, [{ localVersion: '0.0.10', latestVersion: '0.0.1', updateAvailable: false }]);
+  const { data } = (await gateway.send('POST', '/apps/pump/upgrade', {})).body;
+  assert.partialDeepStrictEqual(data, { ok: true, upToDate: true }, 'nothing takes the place of their own work');
 
   const silent = await startUpstream(t, { 'GET /market/api/v1/apps/a': { hang: true } });
   const alone = await startGateway(t, { MARKET_BASE: silent.url });
