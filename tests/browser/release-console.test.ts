@@ -124,7 +124,7 @@ test('a release manager brings a build to the public, and takes it back', async 
   await says(page, '已退出');
 });
 
-test('through the market nobody logs in twice, and the audit trail still learns who it was', async (t) => {
+test('through the market nobody logs in twice, and the audit trail names whoever is signed in there', async (t) => {
   const releases = await startReleases(t);
   await releases.publish('0.5.0', MZ);
   await releases.takeOffline('0.5.0');
@@ -132,26 +132,43 @@ test('through the market nobody logs in twice, and the audit trail still learns 
     MARKET_RELEASE_BASE: releases.url,
     MARKET_RELEASE_TOKEN: 'release-token',
   });
-  const { headers } = await market.person('lead@example.com', { release: 'admin' });
-  const cookie = { name: 'qz_user', value: headers['x-davudov-token']!, url: market.url };
-  const page = await openPage(t, 'about:blank');
-  await page.context().addCookies([cookie]);
-  await page.goto(`${market.url}/release/console/`);
-  await row(page, /^0.5.0/).waitFor();
-  assert.equal(await button(page, '退出').count(), 0);
+  const page = await openPage(t, `${market.url}/market/user/`);
+  await page.evaluate(`localStorage.setItem('release.actor', '前一位')`);
+  const visitAs = async (name: string) => {
+    const { headers } = await market.person(`${name}@example.com`, { release: 'admin' });
+    await page.context().addCookies([{ name: 'qz_user', value: headers['x-davudov-token']!, url: market.url }]);
+    await page.goto(`${market.url}/release/console/`);
+  };
+  const dialog = page.getByRole('dialog');
+
+  await visitAs('li');
   await row(page, /^0.5.0/)
     .getByRole('button', { name: '回滚为当前' })
     .click();
-  await page.getByLabel('操作人').fill('李工');
+  assert.equal(await button(page, '退出').count(), 0);
+  assert.equal(await dialog.getByLabel('操作人').inputValue(), 'li');
   await button(page, '设为当前').click();
   await says(page, '0.5.0 已回滚为当前版本');
+  await page.getByText('上传开发版').click();
+  assert.equal(await page.getByLabel('操作人').inputValue(), 'li');
+  await page.getByLabel('操作人').fill('李工');
   await upload(t, page, releases, '0.6.0-dev.1');
-  const { items } = (await releases.send('GET', '/release/api/v1/admin/audit?limit=2')).body;
+
+  await visitAs('han');
+  await row(page, /^0.5.0/)
+    .getByRole('button', { name: '下架' })
+    .click();
+  assert.equal(await dialog.getByLabel('操作人').inputValue(), 'han');
+  await dialog.getByLabel('原因').fill('升级失败');
+  await dialog.getByRole('button', { name: '下架' }).click();
+  await says(page, /0.5.0 已下架/);
+  const { items } = (await releases.send('GET', '/release/api/v1/admin/audit?limit=3')).body;
   assert.deepEqual(
     items.map(({ action, actor }: Record<string, string>) => [action, actor]),
     [
+      ['offline', 'han'],
       ['upload', '李工'],
-      ['republish', '李工'],
+      ['republish', 'li'],
     ],
   );
 });

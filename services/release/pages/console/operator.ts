@@ -3,9 +3,17 @@ import { store } from '#kit';
 const KEY = 'release.actor';
 
 let name = store.get(KEY) ?? '';
+let isFromMarket = false;
+const listeners: ((name: string) => void)[] = [];
 
-/** The person at the console, as the audit trail names it; empty while nobody has said so. */
+function change(given: string): void {
+  name = given;
+  for (const tell of listeners) tell(name);
+}
+
+/** The person at the console, as the audit trail names it. */
 export const operator = {
+  /** Empty while nobody has said so. */
   get name() {
     return name;
   },
@@ -13,9 +21,19 @@ export const operator = {
   get actor() {
     return name || 'unknown';
   },
+  /** Whoever came through the market never logged in here, and so sees this name wherever it will be noted. */
+  get isFromMarket() {
+    return isFromMarket;
+  },
+  /** Begins the visit of a market account. What this browser remembers may be the name of whoever was here before. */
+  comeFromMarket(account: string) {
+    isFromMarket = true;
+    change(account);
+  },
   /** `account` is what the next visit begins with where no name was given. */
   set(given: string, account = '') {
-    name = given;
-    if (given || account) store.set(KEY, given || account);
+    change(given);
+    if (!isFromMarket && (given || account)) store.set(KEY, given || account);
   },
+  onChange: (listener: (name: string) => void) => void listeners.push(listener),
 };

@@ -13,8 +13,18 @@ interface WhoReply {
 const personIn = ({ user, role }: WhoReply): Person | null =>
   user ? { name: user, ...(role ? { role: '应用市场' } : {}) } : null;
 
+/** Who is signed in at the market, before which this page then stands; empty for its own operators. */
+async function marketAccount(): Promise<string> {
+  const { user } = (await request('/market/api/v1/auth/me')).body ?? {};
+  return user?.name || user?.username || user?.email || '';
+}
+
 export const session = consoleSession({
-  who: async () => personIn((await request('/release/api/v1/auth/me')).body ?? {}),
+  async who() {
+    const known = personIn((await request('/release/api/v1/auth/me')).body ?? {});
+    if (known?.role) operator.comeFromMarket(await marketAccount());
+    return known;
+  },
   signIn: {
     title: '登录客户端版本发布台',
     text: '用发布经理账号登录。会话保持在 HttpOnly Cookie 里（12 小时），前端不保存密码。',

@@ -12,10 +12,13 @@ export function refusalOf({ status, body, message }: Reply<unknown>): string {
   return message || details || (status ? `HTTP ${status}` : '操作失败');
 }
 
-/** Whoever came through the market has had no occasion to say who it is. */
+/** None where somebody has logged in here and said who it is. */
 function operatorField(required?: string): readonly Field[] {
+  const { name, isFromMarket } = operator;
   const label = required ? '操作人（写进审计）' : '操作人（写进审计，可留空）';
-  return operator.name ? [] : [{ name: 'actor', label, placeholder: '姓名', required, wide: true }];
+  return name && !isFromMarket
+    ? []
+    : [{ name: 'actor', label, value: name, placeholder: '姓名', required, wide: true }];
 }
 
 interface Question {

@@ -48,11 +48,13 @@ export function uploadForm(done: () => void): HTMLElement {
         placeholder: 'feat: 新增应用评审入口\nfix: 修掉设置页返回套娃',
         required: '至少写一条变更记录，提交评审时要用',
       },
+      ...operatorField(),
       { name: 'overwrite', label: '允许覆盖同号开发版', kind: 'tick', wide: true },
     ],
     submit: '上传',
     async send(values) {
-      const { file, version, platform, overwrite, signature } = values;
+      const { file, version, platform, overwrite, signature, actor } = values;
+      if (actor !== undefined) operator.set(actor);
       await showDigest(file!, installer.say);
       const reply = await installer.send(addressOf(version), {
         headers: {
@@ -73,7 +75,16 @@ export function uploadForm(done: () => void): HTMLElement {
       done();
     },
   });
+  operator.onChange((actor) => upload.set({ actor }));
   return upload.element;
+}
+
+/** At the log-in of this console somebody has said who it is. */
+function operatorField() {
+  const { name, isFromMarket } = operator;
+  return isFromMarket
+    ? [{ name: 'actor', label: '操作人（写进审计）', value: name, placeholder: '姓名' } as const]
+    : [];
 }
 
 /**
