@@ -143,14 +143,21 @@ test('whoever sends the whole body before reading gets to know why it was refuse
   ]);
   const piece = `100000\r\n${'x'.repeat(1 << 20)}\r\n`;
   for (const { port } of [refusing, proxy]) {
-    for (const [target, status] of Object.entries({ '/json': 413, '/unread': 409 })) {
+    for (const [target, status, connection] of [
+      ['/json', 413, 'keep-alive'],
+      ['/json', 413, 'close'],
+      ['/unread', 409, 'keep-alive'],
+      ['/unread', 409, 'close'],
+    ]) {
       const line = net.connect(port, '127.0.0.1').pause();
       t.after(() => line.destroy());
-      line.write(`POST ${target} HTTP/1.1\r\nhost: a\r\ntransfer-encoding: chunked\r\n\r\n`);
+      const headers = `host: a\r\nconnection: ${connection}\r\ntransfer-encoding: chunked`;
+      line.write(`POST ${target} HTTP/1.1\r\n${headers}\r\n\r\n`);
       const body = `${piece.repeat(20)}0\r\n\r\n`;
       await new Promise<void>((sent, failed) => line.write(body, (error) => (error ? failed(error) : sent())));
       const [answer] = await once(line.resume(), 'data');
-      assert.match(String(answer), new RegExp(`^HTTP/1.1 ${status} `), `${port} ${target}`);
+      assert.match(String(answer), new RegExp(`^HTTP/1.1 ${status} `), `${port} ${target} ${connection}`);
+      if (connection === 'close') await once(line, 'close');
     }
   }
 

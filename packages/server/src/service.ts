@@ -87,23 +87,42 @@ export function createService(options: ServiceOptions): Service {
   const table = buildRouteTable(options.routes);
   const handle = (req: IncomingMessage, res: ServerResponse) => {
     res.on('error', () => {}); // a caller that went away is no fault
-    res.on('finish', () => letGoBy(req));
+    const isLast = !res.shouldKeepAlive;
+    if (isLast && hasBody(req)) {
+      // the platform would close the connection with the reply, in the middle of what is still being sent
+      res.shouldKeepAlive = true;
+      res.removeHeader('connection');
+    }
+    res.on('finish', () => letGoBy(req, isLast));
     void serveRequest(options, table, req, res);
   };
   return { table, handle, listen: (place) => listen(options, handle, place) };
+}
+
+function hasBody({ headers }: IncomingMessage): boolean {
+  return Number(headers['content-length']) > 0 || headers['transfer-encoding'] !== undefined;
 }
 
 const LINGER_MS = 5000;
 
 /**
  * Many read the answer only when they have sent the whole body, which may take minutes. Browsers also read it once they
- * are cut off.
+ * are cut off. `isLast`: the caller wants the connection closed.
  */
-function letGoBy(req: IncomingMessage): void {
+function letGoBy(req: IncomingMessage, isLast: boolean): void {
+  const end = () => {
+    if (isLast) req.socket.destroySoon();
+  };
   req.resume();
-  if (req.complete) return;
+  if (req.complete) {
+    end();
+    return;
+  }
   const last = setTimeout(() => req.destroy(), LINGER_MS);
-  req.on('close', () => clearTimeout(last));
+  req.on('close', () => {
+    clearTimeout(last);
+    end();
+  });
 }
 
 async function serveRequest(
