@@ -1,6 +1,7 @@
 import { textOf } from '#common';
 import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
 import { deviceTypeOf } from '#contracts/catalog';
+import { DATA_DOMAINS } from '#contracts/data-domains';
 import type { DataGrant, ScopeCheck } from '#contracts/dataauth';
 import type { Decision } from '#contracts/decisions';
 import { checkScope, dependsOnEngineNames } from '#dataauth';
@@ -47,8 +48,7 @@ export async function authorize(
   if (dataGrant || (context.dataGrantEnded && appId && guard.isRegistered(appId))) {
     const scope = await checkData(engine, dataGrant, { capabilityId, deviceCode: deviceOf(params) });
     if (!scope.ok) {
-      const message = '数据范围不足：请求的数据资产不在该应用授权范围内';
-      return refuse(scope.reason, message, scope.detail, { detail: scope.detail });
+      return refuse(scope.reason, outsideText(scope.detail.missing), scope.detail, { detail: scope.detail });
     }
   }
   const { reason, message, matchedGrantId = null } = decide(guard, entry, params, context);
@@ -66,6 +66,13 @@ export async function authorize(
     return { kind: 'held', matchedGrantId, message: '该操作需要审批，未下发' };
   }
   return { kind: 'allowed', matchedGrantId, autoApproved };
+}
+
+/** Reading takes several kinds of data at once, so a key for most of them opens nothing. */
+function outsideText(missing: unknown): string {
+  if (!Array.isArray(missing)) return '数据范围不足：请求的数据资产不在该应用授权范围内';
+  const titles = DATA_DOMAINS.filter(({ id }) => missing.includes(id)).map(({ title }) => title);
+  return `数据范围不足：该应用的授权还缺「${titles.join('」「')}」，补齐后才能读取`;
 }
 
 /** The device that a call names. */

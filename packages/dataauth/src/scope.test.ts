@@ -88,6 +88,15 @@ test('what passed and what was missing is reported', () => {
   });
 });
 
+test('a refusal names the data that is missing beside what has been granted', () => {
+  const missingFor = (...dataDomains: string[]) => {
+    const check = checkScope({ dataScopes: [{ ...pumps, dataDomains }] }, { capabilityId: READ, deviceCode: 'PUMP01' });
+    return !check.ok && check.detail.missing;
+  };
+  assert.deepEqual(missingFor('runStatus', 'level', 'fault'), ['current']);
+  assert.equal(missingFor('operation'), undefined);
+});
+
 test('the names of the engine count beside the tables, and are asked for only where they can matter', () => {
   const engineNames = { system: 'BAS', deviceType: 'GPS' };
   const drainage: DataScope = { system: 'BAS', deviceType: 'GPS', dataDomains: ['realtimeProperties'] };

@@ -42,13 +42,17 @@ export function checkScope(grant: Pick<DataGrant, 'dataScopes'> | null | undefin
   const device = known ?? (engineNames ? { deviceCode: textOf(deviceCode), ...engineNames } : null);
   if (domains.length > 0 && !device) return refuse({ reason: 'device_not_resolved', deviceCode });
   const names = [known, engineNames].filter((one) => !isAbsent(one));
-  const matched = together(
-    fitting.filter((scope) => !device || names.some((one) => coversDevice(scope, one))),
-    domains,
-  );
+  const forDevice = fitting.filter((scope) => !device || names.some((one) => coversDevice(scope, one)));
+  const matched = together(forDevice, domains);
   if (matched) return { ok: true, matched, device };
   const need = { system: device?.system ?? null, deviceType: device?.deviceType ?? null, dataDomains: domains, access };
-  return refuse({ need, granted: scopes.map((scope) => ({ ...nodes(scope), access: scope.access })) });
+  const had = catalogDomains(forDevice.flatMap(domainsOf));
+  const missing = domains.filter((domain) => !had.includes(domain));
+  return refuse({
+    need,
+    granted: scopes.map((scope) => ({ ...nodes(scope), access: scope.access })),
+    ...(missing.length < domains.length && { missing }), // the rest is there, and opens nothing without these
+  });
 }
 
 /**

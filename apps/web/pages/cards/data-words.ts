@@ -1,4 +1,4 @@
-import { DATA_DOMAINS } from '#contracts/data-domains';
+import { catalogDomains, DATA_DOMAINS, DOMAIN_ALIASES } from '#contracts/data-domains';
 import type { DataScope } from '#contracts/dataauth';
 
 /** What kinds of data are called, in the catalogue's words and in those of the apps' manifests. */
@@ -26,6 +26,27 @@ interface WantedData {
   domain: string;
   access: 'read' | 'write';
 }
+
+/**
+ * A device's readings come with all their kinds of data or not at all. Says which are missing beside those that are asked
+ * for; empty when nothing is amiss. `nameOf` tells a device type in words.
+ */
+export function missingReadings<T extends WantedData>(wanted: readonly T[], nameOf: (one: T) => string): string {
+  const isIn = (has: string, wants: string) => has === '*' || has === wants;
+  const types = new Map(wanted.map((one) => [`${one.system}|${one.deviceType}`, one]));
+  const gaps = [...types.values()].flatMap((one) => {
+    const together = wanted.filter(
+      ({ system, deviceType }) => isIn(system, one.system) && isIn(deviceType, one.deviceType),
+    );
+    const kinds = catalogDomains(together.map(({ domain }) => domain));
+    const missing = READINGS.filter((kind) => !kinds.includes(kind));
+    if (kinds.includes('*') || missing.length === 0 || missing.length === READINGS.length) return [];
+    return `${nameOf(one)}还缺「${missing.map((kind) => DOMAIN_NAMES[kind]).join('」「')}」`;
+  });
+  return gaps.length ? `实时点位要四类数据都有才读得到：${gaps.join('；')}。` : '';
+}
+
+const READINGS = DOMAIN_ALIASES.realtimeProperties!;
 
 /** What is asked for: one scope for each system, type of device and access. With `needWrite` all of it may be changed. */
 export function buildScopes(wanted: readonly WantedData[], needWrite = false): DataScope[] {

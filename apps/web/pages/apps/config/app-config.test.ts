@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
 import type { AppListItem } from '#contracts/apps';
 import type { DataScope } from '#contracts/dataauth';
-import { buildScopes } from '../../cards/data-words.ts';
+import { buildScopes, missingReadings } from '../../cards/data-words.ts';
 import type { KeyData } from '../detail/records.ts';
 import { grantedScopes } from '../detail/scopes.ts';
 import { keyDesc, keyState } from './key-state.ts';
@@ -131,6 +131,21 @@ test('whoever asks for more keeps what the present key opens', () => {
     scope('fan', 'write', 'runStatus'),
   ]);
   assert.deepEqual(grantedScopes(manifest, { ...key, status: 'revoked' }), []);
+});
+
+test('readings are asked for as a whole', () => {
+  const row = (deviceType: string, domain: string) => ({
+    ...{ system: 'BAS', deviceType, domain },
+    access: 'read' as const,
+  });
+  const said = (...rows: ReturnType<typeof row>[]) => missingReadings(rows, ({ deviceType }) => deviceType);
+  const pump = ['runStatus', 'level', 'fault'].map((domain) => row('pump', domain));
+  assert.equal(said(...pump, row('fan', 'operation')), '实时点位要四类数据都有才读得到：pump还缺「电流/负载」。');
+  assert.equal(
+    said(...pump, row('*', 'current')),
+    '实时点位要四类数据都有才读得到：*还缺「运行状态」「水位/液位」「故障与告警」。',
+  );
+  for (const domain of ['current', 'realtimeProperties', '*']) assert.equal(said(...pump, row('pump', domain)), '');
 });
 
 test('what the catalogue offers is added once', () => {

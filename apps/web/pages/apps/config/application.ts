@@ -3,8 +3,9 @@ import { live } from 'lit/directives/live.js';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Reply, statusTag, whileBusy } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
+import { missingReadings } from '../../cards/data-words.ts';
 import { requestKey } from '../../data/apps/app-keys.ts';
-import { domainName } from '../data-scopes.ts';
+import { deviceTypeName, domainName } from '../data-scopes.ts';
 import { callout } from './callouts.ts';
 import { catalogPicker, loadCatalog } from './catalog-picker.ts';
 import { loadData } from './load.ts';
@@ -27,6 +28,7 @@ export function applyView(config: Config, wish: Wish): TemplateResult {
   };
   const selected = selectedRows(wish);
   const writing = selected.filter(({ access }) => access === 'write').length;
+  const gap = missingReadings(selected, ({ deviceType }) => deviceTypeName(deviceType));
   const canSend = selected.length > 0 && (writing === 0 || writeAck);
   return html`
     <button type="button" class="quiet small" @click=${() => config.go('config')}>← 返回应用配置</button>
@@ -43,7 +45,7 @@ export function applyView(config: Config, wish: Wish): TemplateResult {
         <button type="button" class="small" aria-expanded=${wish.picker.open} @click=${openPicker}>＋ 还要别的数据？点这里加</button>
         <span class="hint" role="status">已选 ${selected.length} 项${writing ? `（含 ${writing} 项可写）` : ''}</span>
       </div>
-      ${catalogPicker(config, wish)} ${fault(errors.scopes)}
+      ${catalogPicker(config, wish)} ${gap ? html`<p class="notice warn" role="status">${gap}</p>` : nothing} ${fault(errors.scopes)}
     </section>
     <section>
       <h4>② 用来做什么？ <span class="hint">选一个就行</span></h4>

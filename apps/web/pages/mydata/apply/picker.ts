@@ -3,6 +3,7 @@ import { guard } from 'lit/directives/guard.js';
 import { live } from 'lit/directives/live.js';
 import { repeat } from 'lit/directives/repeat.js';
 import { pageState, statusTag } from '#kit';
+import { missingReadings } from '../../cards/data-words.ts';
 import { toCatalog } from '../links.ts';
 import { state } from '../state.ts';
 import { type CatalogAsset, filteredCatalogAssets, isWriteAsset } from './assets.ts';
@@ -13,6 +14,7 @@ export function picker(): TemplateResult {
   const all = offeredAssets();
   const { pickFilter, selected } = applyForm;
   const chosen = selectedAssets();
+  const gap = missingReadings(chosen, ({ deviceTypeName }) => deviceTypeName);
   // There can be thousands, which nothing that is typed elsewhere in the form changes.
   const shownBy = [all, state.catalogError, pickFilter, [...selected].join()];
   const options = () => {
@@ -32,6 +34,7 @@ export function picker(): TemplateResult {
       </div>
     </div>
     ${chosen.length ? html`<ul class="chosen">${chosen.map(chip)}</ul>` : nothing}
+    ${gap ? html`<p class="notice warn" role="status">${gap}</p>` : nothing}
   `;
 }
 
