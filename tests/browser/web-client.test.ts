@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { Frame, Page } from 'playwright-core';
 import { admin, startData } from '../../services/data/src/data-service.fixture.ts';
 import { TOKEN as ENV_TOKEN } from '../environments.ts';
-import { PASSWORD } from '../market/market.ts';
+import { API, PASSWORD, startMarket } from '../market/market.ts';
 import { developer } from '../market/people.ts';
 import { startProduction } from '../market/production.ts';
 import { publish } from '../market/versions.ts';
@@ -63,6 +63,25 @@ test('a conversation is there again after a restart, and goes on', async (t) => 
   await page.getByText('访问令牌不正确').waitFor();
   await page.goto(`${web.url}/shell.html`);
   await page.getByText('需要访问令牌').waitFor();
+});
+
+test('whoever leaves is signed out at the market too', async (t) => {
+  const market = await startMarket(t);
+  const web = await startWebClient(t, { WEB_AUTH_TOKEN: TOKEN, CENTER_BASE: market.url });
+  const { cookie, token } = await developer(market, 'dev@example.com');
+  const page = await openPage(t, entry(web));
+  const [name, value] = cookie.split('=') as [string, string];
+  const { url } = web;
+  await page.context().addCookies([
+    { name, value, url },
+    { name: 'qz_user', value: token, url },
+  ]);
+  const left = async () => (await page.context().cookies()).length === 0;
+  await page.getByRole('link', { name: '退出' }).click();
+  await page.getByText('访问令牌不正确').waitFor();
+  await until('the cookies to go', left);
+  assert.equal((await market.get(`${API}/auth/me`, { 'x-davudov-token': token })).status, 401);
+  assert.equal((await market.get(`${API}/dev/me`, { cookie })).status, 401);
 });
 
 test('conversations are found, named and deleted by keyboard', async (t) => {

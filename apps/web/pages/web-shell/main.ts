@@ -29,7 +29,16 @@ const NEEDS_DESKTOP = '该页依赖本机能力，请在桌面客户端使用';
 
 let current = '';
 const redraw = mount($('navigation'), () => ITEMS.map((item) => (item === 'separator' ? html`<hr>` : button(item))));
+$('leave').addEventListener('click', signOutOfMarket);
 start();
+
+/**
+ * The account and what it became as a developer: the next person at this browser would else go on as them. The browser
+ * sends this also while it leaves the page, and nobody waits for an answer.
+ */
+function signOutOfMarket(): void {
+  for (const session of ['auth', 'dev']) navigator.sendBeacon(`/market/api/v1/${session}/logout`);
+}
 
 /** A page named in the address opens even where the navigation doesn't offer it. */
 function start(): void {
