@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import type { DataScope } from '#contracts/dataauth';
 import { writeApp } from '../../services/mock/src/apps/apps.fixture.ts';
 import { openPage } from './browser.ts';
 import { startDataStation } from './data-station.ts';
@@ -93,11 +94,21 @@ test('an app gets a key of its own through the market', async (t) => {
   assert.equal(await asset.count(), 1);
   await asset.getByText(/^\d{4}-\d\d-\d\d 到期$/).waitFor();
 
+  await tab(page, '申请');
+  await page.getByRole('checkbox', { name: '水位/液位' }).check();
+  await page.getByLabel('用途').fill('在值守大屏上也查看水位');
+  await button(page, '提交申请').click();
+  await request.nth(1).waitFor();
+  const next = await request.first().getAttribute('data-request');
+  const approved = await market.send('POST', place.replace(id!, next!), {}, approver);
+  const kinds = approved.body.request.dataScopes.map(({ dataDomains }: DataScope) => dataDomains?.join());
+  assert.deepEqual(kinds, ['level', 'runStatus,control'], 'the next key opens what this one did');
+
   await gateway.send('POST', '/apps/pump-card/data-key/refresh', {}); // puts the key's id into the manifest
   for (let count = 1; count <= 10; count++) writeApp(gateway, `newer-${count}`, { 'index.html': 'x' });
   await page.goto(address('mydata.html'));
   await page.getByText('应用较多，只查看了 11 个中的 10 个。').waitFor();
-  await asset.getByText('生效').waitFor();
+  await asset.getByText('生效').first().waitFor();
 
   await market.kill();
   await page.reload(); // what nobody can confirm is not missing

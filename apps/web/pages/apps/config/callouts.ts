@@ -1,9 +1,10 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataKeyStatus } from '#contracts/app-keys';
 import type { Tone } from '#kit';
+import { grantScopes } from '../../cards/key-scopes.ts';
 import { fmtTime } from '../formats.ts';
 import { KEY_DESC, keyDesc, unknownCause } from './key-state.ts';
-import { grantScopes, rowStatus } from './permissions.ts';
+import { rowStatus } from './permissions.ts';
 import type { PermissionRow } from './records.ts';
 
 type Callout = readonly [tone: Tone, text: string];

@@ -1,9 +1,9 @@
-import { recordsIn } from '#common/text';
 import type { DataKeyStatus } from '#contracts/app-keys';
 import { catalogDomains, DOMAIN_ALIASES } from '#contracts/data-domains';
 import type { DataScope } from '#contracts/dataauth';
 import type { Tone } from '#kit';
 import { accessOf } from '../../cards/data-words.ts';
+import { type Granted, grantScopes, keptScopes } from '../../cards/key-scopes.ts';
 import { declaredScopes } from '../data-scopes.ts';
 import type { PermissionRow } from './records.ts';
 
@@ -50,29 +50,15 @@ export function requestRows(scopes: readonly DataScope[]): PermissionRow[] {
   );
 }
 
-/** How an app stands with its key, as far as it decides what the app may use. */
-interface Granted {
-  status: string;
-  key: { dataScopes: DataScope[] } | null;
-  grant?: { dataScopes: DataScope[] } | null;
-}
-
-/** What the app may use now. Nothing that isn't certain counts. */
-export function grantScopes({ status, key, grant }: Granted): DataScope[] {
-  if (status === 'inherited') return recordsIn(key?.dataScopes);
-  return status === 'approved' ? recordsIn(grant?.dataScopes ?? key?.dataScopes) : [];
-}
-
 /**
  * What an app's own key opens beyond the app's declaration. The next key takes the place of this one, so whoever asks for
  * more asks for this again.
  */
 export function grantedBeside(declared: PermissionRow[], status: Granted): PermissionRow[] {
-  if (status.status !== 'approved') return [];
   const known = declared.flatMap((row) =>
     [row.domain, ...catalogDomains([row.domain])].map((domain) => permissionRow({ ...row, domain }).id),
   );
-  const rows = requestRows(grantScopes(status)).filter(({ id }) => !known.includes(id));
+  const rows = requestRows(keptScopes(status).scopes).filter(({ id }) => !known.includes(id));
   return [...new Map(rows.map((row) => [row.id, row])).values()];
 }
 

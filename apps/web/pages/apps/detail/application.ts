@@ -1,6 +1,7 @@
 import { html, render } from 'lit';
 import type { DataScope } from '#contracts/dataauth';
 import { type Control, form, statusTag } from '#kit';
+import { keptScopes } from '../../cards/key-scopes.ts';
 import { type KeyWish, requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
 import { scopeText } from '../data-scopes.ts';
 import { loadKey } from './key-data.ts';
@@ -18,6 +19,7 @@ export function applicationForm(detail: Detail, leave: () => void, sent: () => v
   const { app, appId, account } = detail;
   const { rows, fallback } = declaredScopeRows(app.manifest);
   const granted = grantedScopes(app.manifest, detail.key.data);
+  const kept = detail.key.data ? keptScopes(detail.key.data).writePurpose : '';
   const whole = '应用清单没有声明具体范围，这里按全部数据域（只读）申请；请在用途里说明为什么需要。';
   return form({
     fields: [
@@ -80,7 +82,7 @@ export function applicationForm(detail: Detail, leave: () => void, sent: () => v
           ...granted,
         ],
         purpose,
-        writePurpose: write ? writePurpose : '',
+        writePurpose: write ? writePurpose : kept,
         days: Number(days),
         contact,
         note,

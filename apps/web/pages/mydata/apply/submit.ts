@@ -2,8 +2,9 @@ import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { displayName } from '../../cards/app-words.ts';
 import { buildScopes } from '../../cards/data-words.ts';
+import { keptScopes } from '../../cards/key-scopes.ts';
 import { redrawParts } from '../../client/index.ts';
-import { requestKey } from '../../data/apps/app-keys.ts';
+import { dataKeyStatus, requestKey } from '../../data/apps/app-keys.ts';
 import { requestData } from '../../data/station/data-requests.ts';
 import { loadOneAppDataKey, loadUserRequests, settle } from '../loading/refresh.ts';
 import { selectTab } from '../navigation.ts';
@@ -69,10 +70,12 @@ async function askForUser(): Promise<Sent> {
 
 async function askForApp(name: string, label: string): Promise<Sent> {
   const { needWrite, purpose, writePurpose, days, contact } = applyForm;
+  const status = await dataKeyStatus(name);
+  const kept = status.ok && status.data ? keptScopes(status.data) : undefined;
   const reply = await requestKey(name, {
-    dataScopes: buildScopes(selectedAssets(), needWrite),
+    dataScopes: [...buildScopes(selectedAssets(), needWrite), ...(kept?.scopes ?? [])],
     purpose: purpose.trim(),
-    writePurpose: needWrite ? writePurpose.trim() : '',
+    writePurpose: needWrite ? writePurpose.trim() : (kept?.writePurpose ?? ''),
     days: Number(days),
     contact: contact.trim(),
     note: '',

@@ -1,0 +1,25 @@
+import { recordsIn } from '#common/text';
+import type { DataScope } from '#contracts/dataauth';
+
+/** How an app stands with its key, as far as it decides what the app may use. */
+export interface Granted {
+  status: string;
+  key: { dataScopes: DataScope[] } | null;
+  grant?: { dataScopes: DataScope[] } | null;
+}
+
+/** What the app may use now. Nothing that isn't certain counts. */
+export function grantScopes({ status, key, grant }: Granted): DataScope[] {
+  if (status === 'inherited') return recordsIn(key?.dataScopes);
+  return status === 'approved' ? recordsIn(grant?.dataScopes ?? key?.dataScopes) : [];
+}
+
+/**
+ * What an app's own key opens. The next key takes its place, so whoever asks for more data asks for this again; and the
+ * market wants a reason for all writing, which was given once already.
+ */
+export function keptScopes(granted: Granted): { scopes: DataScope[]; writePurpose: string } {
+  const scopes = granted.status === 'approved' ? grantScopes(granted) : [];
+  const writes = scopes.some(({ access }) => access === 'write' || access === '*');
+  return { scopes, writePurpose: writes ? '沿用已批准的写权限，范围和用途不变。' : '' };
+}
