@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { until } from '#tests/support';
+import * as users from '../../services/market/src/users.ts';
 import { manifest, type ReviewMarket, startReviews } from '../market/reviews.ts';
 import { openPage } from './browser.ts';
 
@@ -42,6 +43,14 @@ test('a reviewer tries a version out, confirms what no machine can, and publishe
   await button(page, '人工确认与审核环境').click();
   const dialog = page.getByRole('dialog', { name: '审核发布' });
   await dialog.getByText('运行中').waitFor();
+  const environments = dialog.getByRole('link', { name: '打开环境控制台' });
+  assert.equal(await environments.count(), 0, 'it would sign out whoever has no right there');
+  const { dataRoot } = reviews.market;
+  const [reviewer] = await users.listUsers(dataRoot);
+  await users.setServices(dataRoot, reviewer!.id, { services: { env: 'viewer' } });
+  await page.reload();
+  await button(page, '人工确认与审核环境').click();
+  await environments.waitFor();
   await dialog.getByText('需确认 1').waitFor();
   await button(dialog, '通过并发布').click();
   await dialog.getByText(/^这一版有一关需要管理员确认/).waitFor();

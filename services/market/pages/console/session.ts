@@ -11,6 +11,8 @@ export const forReviewers = new URLSearchParams(location.search).has('reviewer')
 /** Who works here: `ops` or `admin`, or an account that may `review` and nothing else; `none` for any other account. */
 interface Operator extends Person {
   code: string;
+  /** The back office for environments lets them in; it signs out whoever it doesn't. */
+  seesEnvironments: boolean;
 }
 
 /** The administrator's token. It lives in this tab's memory alone. */
@@ -51,8 +53,11 @@ export const session = consoleSession({
   texts: { expired: '会话已过期，请重新登录' },
 });
 
+const operator = () => session.person as Operator | null;
+
 /** The code of the role under which somebody works here. */
-export const operatorRole = () => (session.person as Operator | null)?.code ?? '';
+export const operatorRole = () => operator()?.code ?? '';
+export const seesEnvironments = () => operator()?.seesEnvironments ?? false;
 
 /**
  * Asks the market, with a path below its API or a whole one. Never throws; `data` of a success is the whole reply.
@@ -91,7 +96,7 @@ async function useToken(given: string): Promise<string | undefined> {
 function operatorIn({ ok, body }: Reply<unknown>): Operator | null {
   if (!ok) return null;
   const code = body?.role || 'admin';
-  return { name: body?.user || 'admin', role: roleLabel(code), code };
+  return { name: body?.user || 'admin', role: roleLabel(code), code, seesEnvironments: true };
 }
 
 async function accountHere(): Promise<Operator | null> {
@@ -99,5 +104,10 @@ async function accountHere(): Promise<Operator | null> {
   if (!reply.ok) return null;
   const { username, email, services }: PublicUser = reply.body.user;
   const mayReview = ['reviewer', 'admin'].includes(services.market);
-  return { name: username || email, role: mayReview ? '审核员' : '', code: mayReview ? 'review' : 'none' };
+  return {
+    name: username || email,
+    role: mayReview ? '审核员' : '',
+    code: mayReview ? 'review' : 'none',
+    seesEnvironments: services.env !== 'none',
+  };
 }

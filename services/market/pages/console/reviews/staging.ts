@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { dayAndTime, facts, mount, statusTag, toast } from '#kit';
 import { card, loaded } from '../parts.ts';
-import { ask, errText } from '../session.ts';
+import { ask, errText, seesEnvironments } from '../session.ts';
 import type { Submission } from './desk.ts';
 
 /** Where a version under review runs. */
@@ -71,10 +71,13 @@ function stagingView(environment: StagingEnvironment, version: string, again: Te
       ...(cleanupError ? [['回收失败', cleanupError] as const] : []),
     ])}
     <p class="row links">
-      <a class="button small" href=${consoleUrl || '/env/admin/#/env'} target="_blank" rel="noopener">打开环境控制台</a>
+      ${seesEnvironments() ? environmentConsole(consoleUrl) : nothing}
       ${again}
     </p>`;
 }
+
+const environmentConsole = (address: string) =>
+  html`<a class="button small" href=${address || '/env/admin/#/env'} target="_blank" rel="noopener">打开环境控制台</a>`;
 
 const STATES: Record<string, string> = { running: '运行中', stopped: '已停止' };
 
