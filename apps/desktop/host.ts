@@ -47,7 +47,7 @@ export function createHost(platform: HostPlatform, log: Log): Host {
   }
 
   const onCall = (channel: string, payload: unknown, pageUrl: string) => calls[channel]?.(payload, pageUrl);
-  const shell = createShell({ platform, settings, appVersion, log, onCall, isQuitting, quit });
+  const shell = createShell({ platform, settings, log, onCall, isQuitting, quit });
   process.on('exit', () => {
     unmark();
     workbench.stop();

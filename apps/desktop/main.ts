@@ -23,12 +23,14 @@ export async function startHost(platform: HostPlatform, log: Log): Promise<void>
   if (await handsOver(updater, log)) process.exit(0);
   await claimBaseKey(log).catch((fault) => log('领取环境开发 KEY 失败（按未配置启动）:', describeError(fault)));
   Object.assign(host.calls, pageCalls(host));
-  if (!(await platform.claim(userDataDir, () => void host.shell.window?.show()))) process.exit(0);
+  let isOpen = false;
+  if (!(await platform.claim(userDataDir, () => void (isOpen && host.shell.showWindow())))) process.exit(0);
   host.markRunning();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit());
   const isUp = await boot(host);
   if (updater) beginUpdates(updater, host, isUp);
   if (!host.isQuitting()) await openClient(host);
+  isOpen = true;
 }
 
 /** Whether the process that installs a waiting update has been started. This program then has to go. */
@@ -57,11 +59,11 @@ function beginUpdates(updater: Updater, { settings, log }: Host, isUp: boolean):
 }
 
 async function openClient({ shell, settings, log }: Host): Promise<void> {
-  shell.createTray();
-  await shell.createWindow();
-  if (!settings.args.includes('--hidden')) return;
-  await shell.window?.hide();
-  log('以隐藏模式启动（开机自启）');
+  const hidden = settings.args.includes('--hidden');
+  const tray = shell.createTray();
+  if (hidden) await tray; // else the window comes first: some systems take seconds for the icon
+  await shell.createWindow({ hidden });
+  if (hidden) log('以隐藏模式启动（开机自启）');
 }
 
 if (import.meta.main) {

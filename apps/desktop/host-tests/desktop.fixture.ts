@@ -26,6 +26,8 @@ export interface Desktop {
   run(script: string): Promise<unknown>;
   /** How many windows and tabs there are. */
   windows(): Promise<number>;
+  /** Of each browser that was started, whether it had a window. */
+  browsers(): ('window' | 'hidden')[];
   /** How the program called the system's own programs, as `zenity` and `xdg-open`. */
   calls(): { name: string; args: string[] }[];
 }
@@ -47,6 +49,7 @@ export async function desktopOf(t: TestContext, env: Record<string, string> = {}
   script(
     'browser',
     `export LD_LIBRARY_PATH='${home}/al2023/lib' FONTCONFIG_FILE='${home}/fonts.conf'
+echo "$@" >> '${folder}/browsers'
 exec '${home}/chromium' ${flags} "$@" about:blank`,
   );
   const note = path.join(import.meta.dirname, 'system-program.fixture.ts');
@@ -110,6 +113,10 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
       return result.result.value;
     },
     windows: async () => (await pages()).length,
+    browsers() {
+      const started = fs.readFileSync(path.join(folder, 'browsers'), 'utf8').trimEnd().split('\n');
+      return started.map((args) => (args.includes('--headless=new') ? 'hidden' : 'window'));
+    },
     calls: () => readLines(path.join(folder, 'calls.jsonl')),
   };
 }

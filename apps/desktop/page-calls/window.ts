@@ -22,7 +22,7 @@ export function windowCalls(platform: HostPlatform, shell: WindowShell): PageCal
       if (action === 'minimize') await window?.minimize();
       else if (action === 'toggle-maximize') await window?.toggleMaximize();
       else if (action === 'reload') await window?.reload();
-      else if (action === 'close') await window?.hide();
+      else if (action === 'close') await shell.hideWindow();
     },
     async 'davudov:open-external'(url): Promise<DesktopReply> {
       const address = /^https?:\/\//i.test(String(url)) && URL.parse(String(url));

@@ -9,10 +9,10 @@ export interface HostPlatform {
    */
   claim(folder: string, onSecondStart: () => void): Promise<boolean>;
   openWindow(options: WindowOptions): Promise<HostWindow>;
-  /** The menus of the window, whose bar stays hidden. */
-  setMenus?(menus: Menu[]): void;
   /** Fails where there is no place for it. */
-  createTray(options: { icon: string; onClick(): void }): Tray;
+  createTray(options: TrayOptions): Promise<Tray>;
+  /** Whether the system starts this program at sign-in. */
+  loginItem: LoginItem;
   /** Shows a message of the system's own. Does nothing where that can't be done. */
   notify(message: { title: string; text: string; onClick(): void }): Promise<void>;
   /** Shows a box and waits until the user has closed it. */
@@ -28,9 +28,7 @@ export interface HostPlatform {
   downloadsFolder(): Promise<string>;
   /** Goes through the system's proxy and trusts the certificates that the system trusts. */
   fetch: typeof fetch;
-  /** Name and version of what shows the pages. */
-  viewVersion(): string;
-  /** Closes the window and everything else of this platform. */
+  /** Closes the window, the tray and everything else of this platform. */
   end(): Promise<void>;
 }
 
@@ -48,14 +46,16 @@ export interface WindowOptions {
   /** Of the buttons that are drawn over the page's own title bar, where the platform can do that. */
   titleBar: TitleBar;
   url: string;
+  /** The page begins out of sight, as after `hide`. */
+  hidden?: boolean;
   /** A page calls; what this gives or throws is its answer. `url` is the address of that page. */
   onCall(channel: string, payload: unknown, url: string): unknown;
   /** A page wanted another window. There is never a second one. */
   onNewWindow(url: string): void;
-  /** The user closes the window; false keeps it. Not asked where a window can't be kept. */
-  mayClose(): boolean;
+  /** The user has closed the window. False lets its page go on out of sight, as `hide` does. */
+  mayClose(): Promise<boolean>;
   onClosed(): void;
-  /** The window came to the front. Told where results are counted that were not seen, by a tray or a task bar. */
+  /** The window came to the front. */
   onFocus(): void;
   /** The window is gone, and the user didn't close it. */
   onLost(): void;
@@ -66,7 +66,7 @@ export interface HostWindow {
   reload(): Promise<void>;
   /** Brings it to the front, whether it was hidden, minimised or behind others. */
   show(): Promise<void>;
-  /** Out of sight; where a window can't be hidden it is minimised. */
+  /** Out of sight, where its page goes on. Only `show` brings it back. */
   hide(): Promise<void>;
   minimize(): Promise<void>;
   toggleMaximize(): Promise<void>;
@@ -88,13 +88,20 @@ export interface TitleBar {
 export interface Tray {
   setToolTip(text: string): void;
   setMenu(items: MenuItem[]): void;
-  /** Whether the system starts this program at sign-in. Setting it is a wish: read it again to see what came of it. */
-  startsAtLogin: boolean;
 }
 
-export interface Menu {
-  label: string;
-  items: MenuItem[];
+export interface TrayOptions {
+  icon: string;
+  title: string;
+  onClick(): void;
+  /** The icon is gone, and won't come back. */
+  onLost(): void;
+}
+
+export interface LoginItem {
+  isOn(): Promise<boolean>;
+  /** A wish: ask again to see what came of it. `command` is a program with its arguments. */
+  turn(on: boolean, command: string[]): Promise<void>;
 }
 
 export type MenuItem = 'separator' | { label: string; checked?: boolean; click(): void };

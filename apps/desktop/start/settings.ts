@@ -9,6 +9,8 @@ export interface HostSettings {
   installDir: string;
   /** An installed client, no working copy. */
   packaged: boolean;
+  /** What starts this program: an executable and its arguments. */
+  command: string[];
   userDataDir: string;
   gatewayPort: number;
   /** The local gateway's address. */
@@ -30,9 +32,12 @@ export function readSettings(): HostSettings {
   const { env } = process;
   const gatewayPort = Number(env.DAVUDOV_MOCK_PORT || 18080);
   const packaged = path.basename(path.dirname(codeRoot)) === 'resources';
+  const installDir = packaged ? path.resolve(codeRoot, '../..') : path.dirname(process.execPath);
+  const scripts = ['scripts/run.mjs', 'apps/desktop/main.ts'].map((name) => path.join(codeRoot, name));
   return {
     packaged,
-    installDir: packaged ? path.resolve(codeRoot, '../..') : path.dirname(process.execPath),
+    installDir,
+    command: packaged ? [path.join(installDir, 'DavudovTarnello.exe')] : [process.execPath, ...scripts],
     userDataDir: userFolder(),
     gatewayPort,
     gateway: `http://127.0.0.1:${gatewayPort}`,

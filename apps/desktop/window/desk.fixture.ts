@@ -1,4 +1,5 @@
-import type { HostPlatform, Menu, MenuItem, WindowOptions } from '../platform/host-platform.ts';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { HostPlatform, MenuItem, TrayOptions, WindowOptions } from '../platform/host-platform.ts';
 import { createShell } from './shell.ts';
 import type { WindowShell } from './window-shell.ts';
 
@@ -9,27 +10,30 @@ export interface Desk {
   /** What happened to the window, the tray and the program, in order. */
   events: string[];
   window: WindowOptions | null;
+  /** False on a machine that lets no program have a window of a browser. */
+  givesWindows: boolean;
   inFront: boolean;
   toolTip: string;
   loginAllowed: boolean;
   notices: { title: string; text: string; onClick(): void }[];
-  /** Chooses an entry of the tray's menu, or of a menu of the window. */
+  /** Chooses an entry of the tray's menu. */
   choose(label: string): void;
   trayMenu: MenuItem[];
+  tray: TrayOptions | null;
   /** The user closes the window. */
-  close(): void;
+  close(): Promise<void>;
 }
 
 export function createDesk({ tray = true } = {}): Desk {
-  let menus: Menu[] = [];
   let quitting = false;
   let startsAtLogin = false;
   const note = (...words: unknown[]) => void desk.events.push(words.join(' '));
   const does = (what: string) => async () => note(what);
   const platform = {
     async openWindow(options: WindowOptions) {
+      if (!desk.givesWindows) throw new Error('not here');
       desk.window = options;
-      note('open', options.url);
+      note('open', options.url, ...(options.hidden ? ['hidden'] : []));
       return {
         load: async (url: string) => note('load', url),
         reload: does('reload'),
@@ -43,11 +47,10 @@ export function createDesk({ tray = true } = {}): Desk {
         send: (channel: string, payload: unknown) => note('send', channel, payload),
       };
     },
-    setMenus(all: Menu[]) {
-      menus = all;
-    },
-    createTray() {
+    async createTray(options: TrayOptions) {
+      await turn();
       if (!tray) throw new Error('no place');
+      desk.tray = options;
       return {
         setToolTip(text: string) {
           desk.toolTip = text;
@@ -55,27 +58,25 @@ export function createDesk({ tray = true } = {}): Desk {
         setMenu(items: MenuItem[]) {
           desk.trayMenu = items;
         },
-        get startsAtLogin() {
-          return startsAtLogin;
-        },
-        set startsAtLogin(on) {
-          startsAtLogin = on && desk.loginAllowed;
-        },
       };
     },
+    loginItem: {
+      isOn: async () => startsAtLogin,
+      async turn(on: boolean, command: string[]) {
+        startsAtLogin = on && desk.loginAllowed;
+        if (startsAtLogin) note(...command);
+      },
+    },
     notify: async (message: Desk['notices'][number]) => void desk.notices.push(message),
-    showMessage: async ({ title, text, detail }: { title: string; text: string; detail?: string }) =>
-      note(title, text, detail),
     open: async (target: string) => note('opened', target),
-    viewVersion: () => 'Browser 1',
   };
   const desk: Desk = {
     platform: platform as Partial<HostPlatform> as HostPlatform,
-    ...{ events: [], window: null, inFront: false, toolTip: '', loginAllowed: true, notices: [], trayMenu: [] },
+    ...{ events: [], window: null, givesWindows: true, inFront: false, toolTip: '', loginAllowed: true },
+    ...{ notices: [], trayMenu: [], tray: null },
     shell: createShell({
       platform: platform as Partial<HostPlatform> as HostPlatform,
-      settings: { gatewayPort: 18080, pagesPort: 18090, entry: 'shell.html', userDataDir: '/home/li/Tarnello' },
-      appVersion: () => '1.2.3',
+      settings: { pagesPort: 18090, entry: 'shell.html', command: ['C:\\Tarnello.exe'] },
       log: note,
       onCall: () => {},
       isQuitting: () => quitting,
@@ -85,12 +86,11 @@ export function createDesk({ tray = true } = {}): Desk {
       },
     }),
     choose(label) {
-      const items = [...desk.trayMenu, ...menus.flatMap((menu) => menu.items)];
-      const found = items.find((item) => item !== 'separator' && item.label === label);
+      const found = desk.trayMenu.find((item) => item !== 'separator' && item.label === label);
       (found as { click(): void }).click();
     },
-    close() {
-      if (desk.window?.mayClose()) desk.window.onClosed();
+    async close() {
+      if (await desk.window?.mayClose()) desk.window?.onClosed();
     },
   };
   return desk;

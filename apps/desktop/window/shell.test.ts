@@ -8,68 +8,82 @@ const PAGE = 'http://127.0.0.1:18090/shell.html';
 
 /** What happened since the last look. */
 async function events(desk: Desk): Promise<string[]> {
-  await turn();
+  for (let n = 0; n < 5; n++) await turn();
   return desk.events.splice(0);
 }
 
-test('the window hides beside the clock, and the program ends where there is no such place', async () => {
+test('a closed window goes on beside the clock, and the program ends where there is no such place', async () => {
   const desk = createDesk();
-  desk.shell.createTray();
+  void desk.shell.createTray();
   await desk.shell.createWindow();
-  desk.close();
-  assert.deepEqual(await events(desk), [`open ${PAGE}`, 'hide', '窗口已收进托盘']);
+  await desk.close(); // the tray isn't there yet, and is waited for
+  assert.deepEqual(await events(desk), [`open ${PAGE}`, '窗口已收进托盘']);
   desk.choose('审计');
   assert.deepEqual(await events(desk), ['show', `load ${PAGE}?view=audit`]);
   desk.choose('退出');
-  desk.close();
+  await desk.close();
   assert.deepEqual([await events(desk), desk.shell.window], [['quit'], null]);
 
   const bare = createDesk({ tray: false });
-  bare.shell.createTray();
+  void bare.shell.createTray();
   await bare.shell.createWindow();
-  bare.close();
-  assert.deepEqual(await events(bare), ['托盘创建失败（不影响主窗口）: no place', `open ${PAGE}`, 'quit']);
+  await bare.close();
+  assert.deepEqual(await events(bare), [`open ${PAGE}`, '托盘创建失败（不影响主窗口）: no place', 'quit']);
+});
+
+test('a hidden start shows the tray alone, and nothing hides for good when that is lost', async () => {
+  for (const [tray, hidden, lost] of [
+    [true, [`open ${PAGE} hidden`], ['托盘意外关闭', 'show']],
+    [false, ['托盘创建失败（不影响主窗口）: no place', `open ${PAGE}`, 'minimize'], []],
+  ] as const) {
+    const desk = createDesk({ tray });
+    await desk.shell.createTray();
+    await desk.shell.createWindow({ hidden: true });
+    assert.deepEqual(await events(desk), hidden);
+    desk.tray?.onLost();
+    assert.deepEqual(await events(desk), lost);
+  }
 });
 
 test('an entry beside the clock creates the window that is missing, and a lost one comes back', async () => {
   const desk = createDesk();
-  desk.shell.createTray();
+  await desk.shell.createTray();
   desk.choose('设置');
   assert.deepEqual(await events(desk), [`open ${PAGE}`, `load ${PAGE}?view=settings`]);
   desk.window?.onLost();
   assert.deepEqual(await events(desk), ['窗口意外关闭，重新打开', `open ${PAGE}`]);
 });
 
-test('the menus lead to the views, to the data and to what runs here', async () => {
+test('where no browser gives a window, the pages are in the user’s own', async () => {
   const desk = createDesk();
+  desk.givesWindows = false;
+  await desk.shell.createTray();
   await desk.shell.createWindow();
-  await events(desk);
-  for (const label of ['能力调测', '重新加载', '打开数据目录', '关于']) desk.choose(label);
-  assert.deepEqual(await events(desk), [
-    `load ${PAGE}?view=cap`,
-    'reload',
-    'opened /home/li/Tarnello',
-    `关于 Tarnello 1.2.3 本地服务：mock 18080 / 页面 18090\n运行时：Browser 1 / Node ${process.versions.node}`,
-  ]);
+  assert.deepEqual(await events(desk), ['窗口打不开，改用默认浏览器： not here', `opened ${PAGE}`]);
+  desk.choose('打开Tarnello');
+  desk.choose('审计');
+  assert.deepEqual(await events(desk), [`opened ${PAGE}`, `opened ${PAGE}?view=audit`]);
 });
 
 test('the box for the start at sign-in shows what the system made of it', async () => {
   const desk = createDesk();
-  desk.shell.createTray();
+  await desk.shell.createTray();
   const isTicked = () => desk.trayMenu.some((item) => item !== 'separator' && item.checked);
-  desk.choose('开机自启');
-  assert.deepEqual([isTicked(), await events(desk)], [true, ['开机自启 -> true']]);
-  desk.choose('开机自启');
+  const choose = async (): Promise<[string[], boolean]> => {
+    desk.choose('开机自启');
+    return [await events(desk), isTicked()];
+  };
+  assert.deepEqual(await choose(), [['C:\\Tarnello.exe --hidden', '开机自启 -> true'], true]);
+  assert.deepEqual(await choose(), [['开机自启 -> false'], false]);
   desk.loginAllowed = false;
-  desk.choose('开机自启');
-  assert.deepEqual([isTicked(), await events(desk)], [false, ['开机自启 -> false', '开机自启 -> false']]);
+  assert.deepEqual(await choose(), [['开机自启 -> false'], false]);
 });
 
 test('results that nobody saw are counted until the user looks', async () => {
   const desk = createDesk();
   const calls = windowCalls(desk.platform, desk.shell);
   const done = (report: unknown) => calls['davudov:notify-done']!(report, PAGE);
-  desk.shell.createTray();
+  await desk.shell.createTray();
   await desk.shell.createWindow();
   await events(desk);
   await done({ title: '甲', ok: true, stopped: true });
@@ -103,7 +117,7 @@ test('pages colour their title bar and move the window, and nothing else', async
     await calls['davudov:win']!(action, PAGE);
   assert.deepEqual(await events(desk), [
     'bar {"color":"#123456","symbolColor":"#ffffff","height":44}',
-    ...['minimize', 'toggle', 'reload', 'hide'],
+    ...['minimize', 'toggle', 'reload', 'minimize'],
   ]);
   for (const url of ['mailto:li@example.org', 'file:///etc/passwd', 'https://example.com/'])
     desk.window?.onNewWindow(url);

@@ -35,10 +35,12 @@ export interface BrowserOptions {
   url: string;
   width: number;
   height: number;
+  /** Without its window. */
+  hidden: boolean;
 }
 
 /** Starts a browser of its own, with one window and without a bar for addresses. */
-export function startBrowser({ profile, appId, url, width, height }: BrowserOptions): ChildProcess {
+export function startBrowser({ profile, appId, url, width, height, hidden }: BrowserOptions): ChildProcess {
   const settings = path.join(profile, 'Default', 'Preferences');
   if (!fs.existsSync(settings)) replaceFile(settings, JSON.stringify(SETTINGS));
   const args = [
@@ -50,8 +52,12 @@ export function startBrowser({ profile, appId, url, width, height }: BrowserOpti
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
     '--disable-background-timer-throttling', // scheduled tasks run in the page, also while its window is out of sight
+    '--edge-skip-compat-layer-relaunch', // a browser that starts itself anew drops the line to this program,
+    '--do-not-de-elevate', // as it does where an administrator's process started it
+    '--disable-sync',
+    '--disable-features=msForceBrowserSignIn', // this profile belongs to the client, not to whoever signs in at the system
+    ...(hidden ? ['--headless=new'] : []),
     `--app=${url}`,
   ];
-  // Its own log says nothing to a user of this program.
-  return spawn(findBrowser(), args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: false });
+  return spawn(findBrowser(), args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], windowsHide: false });
 }

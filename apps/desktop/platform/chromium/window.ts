@@ -4,34 +4,47 @@ import { killTree } from '#common';
 import type { HostWindow, WindowOptions } from '../host-platform.ts';
 import { connectDebugger, type Debugger } from './debugger.ts';
 import { openLine, WORLD } from './line.ts';
-import { pageScripts } from './page-scripts.ts';
+import { pageScripts, type TabMemory } from './page-scripts.ts';
 
-/** A window of a browser, and its page as this program reaches it. */
-export interface BrowserWindow extends HostWindow {
-  /** Name and version of the browser. */
-  version: string;
+/** The window of one browser, and its page as this program reaches it. */
+export interface BrowserWindow extends Omit<HostWindow, 'hide' | 'flash'> {
+  pid: number;
   /** Runs a function beside the page, where the page can't see it. */
   // biome-ignore lint/suspicious/noExplicitAny: what a function takes and gives is known where it is written
   run(act: (...values: any[]) => unknown, ...values: unknown[]): Promise<any>;
-  end(): Promise<void>;
+  hasEnded(): boolean;
+  /** Ends the browser, and gives what the page's tab knew. */
+  end(): Promise<TabMemory | null>;
 }
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
 const END_LIMIT_MS = 3000;
+/** The first start after a sign-in takes its time. */
+const LINE_LIMIT_MS = 45_000;
 /** A browser that breaks down sooner would do so again and again. */
 const YOUNG_MS = 10_000;
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** Takes over the window that a browser has just opened, and shows the page there. */
-export async function driveWindow(browser: ChildProcess, options: WindowOptions): Promise<BrowserWindow> {
+/**
+ * Takes over the window that a browser has just opened, and shows the page there. `memory` is what the tab knew in whose
+ * place this one comes.
+ */
+export async function driveWindow(
+  browser: ChildProcess,
+  options: WindowOptions,
+  memory: TabMemory | null = null,
+): Promise<BrowserWindow> {
   const debug = connectDebugger(browser);
-  const { targetId, sessionId } = await attach(browser, debug);
+  const { targetId, sessionId } = await attach(browser, debug).catch((fault) => {
+    killTree(browser);
+    throw fault;
+  });
   const page = (method: string, params?: object) => debug.ask(method, params, sessionId);
-  const line = openLine(debug, sessionId, options);
+  const line = openLine(debug, sessionId, options, memory);
   refuseWindows(debug, targetId, options);
   watchEnd(browser, debug, targetId, options);
-  const scripts = pageScripts(WORLD);
+  const scripts = pageScripts(WORLD, memory);
   await Promise.all([
     page('Page.enable'),
     page('Runtime.enable'), // else nothing is told of the page's calls
@@ -42,27 +55,32 @@ export async function driveWindow(browser: ChildProcess, options: WindowOptions)
     page('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.background) }),
   ]);
   await permit(debug, new URL(options.url).origin);
-  const window: BrowserWindow = {
-    version: (await debug.ask('Browser.getVersion')).product.replace('/', ' '),
+  const hasEnded = () => browser.exitCode !== null || browser.signalCode !== null;
+  const driven: BrowserWindow = {
+    pid: browser.pid!,
     ...windowStates(debug, targetId, page, line.run),
     load: async (url) => void (await page('Page.navigate', { url })),
     reload: () => page('Page.reload'),
     send: (channel, payload) => line.tell({ channel, payload }),
     run: line.run,
+    hasEnded,
     async end() {
-      if (browser.exitCode !== null || browser.signalCode !== null) return;
+      if (hasEnded()) return line.memory();
       const ended = once(browser, 'exit');
-      debug.ask('Browser.close').catch(() => {});
       const timer = setTimeout(killTree, END_LIMIT_MS, browser);
+      await line.run(() => window.dispatchEvent(new Event('pagehide'))).catch(() => {}); // it isn't told of this end
+      debug.ask('Browser.close').catch(() => {});
       await ended;
       clearTimeout(timer);
+      return line.memory();
     },
   };
-  await window.load(options.url);
-  return window;
+  await driven.load(options.url);
+  return driven;
 }
 
 declare const document: { visibilityState: string; hasFocus(): boolean };
+declare const window: EventTarget;
 
 /** What this program does for the client's pages needs no question to the user. A browser that refuses this will ask. */
 async function permit(debug: Debugger, origin: string): Promise<void> {
@@ -78,10 +96,15 @@ function colorOf(text: string): { r: number; g: number; b: number } {
   return { r, g, b };
 }
 
-/** The page with which the browser began. */
+/** The page with which the browser began. Where a policy forbids the line to it, the browser never answers. */
 async function attach(browser: ChildProcess, debug: Debugger): Promise<{ targetId: string; sessionId: string }> {
   const created = new Promise<string>((resolve, reject) => {
-    browser.once('error', reject).once('exit', () => reject(new Error('浏览器没有打开窗口')));
+    const fail = (why: string) => reject(new Error(why));
+    browser.once('error', reject).once('exit', () => fail('浏览器没有打开窗口'));
+    browser.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      if (/remote debugging is disallowed/i.test(text)) fail('这台电脑的策略不允许控制浏览器窗口');
+    });
+    setTimeout(fail, LINE_LIMIT_MS, '浏览器没有回应').unref();
     debug.hear(({ method, params }) => {
       if (method === 'Target.targetCreated') resolve(params.targetInfo.targetId);
     });
@@ -146,7 +169,6 @@ function windowStates(
       if (await is('minimized')) await become('normal');
       await page('Page.bringToFront');
     },
-    hide: () => become('minimized'),
     minimize: () => become('minimized'),
     toggleMaximize: async () => become((await is('maximized')) ? 'normal' : 'maximized'),
     isInFront: async () =>
