@@ -5,7 +5,7 @@
 export const ENVIRONMENT_WORK_MS = { page: 630_000, client: 615_000, server: 600_000 };
 
 const WORK = [
-  /^\/env\/(vms|release-plan)(\/|$)/,
+  /^\/env\/(vms|release-plan|builds|alerts)(\/|$)/,
   /^\/market\/api\/v1\/center\/my-envs(\/|$)/,
   /^\/market\/api\/v1\/apps\/[^/]+\/(release(\/rollback)?|review-env\/rebuild)$/,
   /^\/market\/api\/v1\/review$/, // an approval may release at once

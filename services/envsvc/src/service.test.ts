@@ -63,7 +63,7 @@ test('calls of an app reach its back end as they are, without anything of the ca
       .end(`${req.method} ${req.url} ${accept} ${cookie ?? token} ${body}`);
   });
   const port = Number(new URL(await serve(t, backEnd)).port);
-  const [near, far] = [await service.create({ appId: 'pump' }), await service.create({ appId: 'fan', hostId: 'far' })];
+  const [far, near] = [await service.create({ appId: 'fan', hostId: 'far' }), await service.create({ appId: 'pump' })];
   const file = path.join(service.folder, 'services/var/envsvc/vms.json');
   const put = (changes: Record<string, object>) => {
     const { vms } = JSON.parse(fs.readFileSync(file, 'utf8'));
@@ -80,6 +80,9 @@ test('calls of an app reach its back end as they are, without anything of the ca
 
   const elsewhere = await service.ask('GET', '/apps/fan/api');
   assert.deepEqual([elsewhere.status, elsewhere.body.detail], [502, { vmId: far.id, port }]);
+
+  put({ [far.id]: { appId: 'pump', port: 1 } });
+  assert.equal((await service.ask('GET', '/apps/pump/api/')).status, 418, 'the one beside the service');
 
   put({ [near.id]: { port: 1 } });
   const silent = await service.ask('GET', '/apps/pump/api');
@@ -121,7 +124,8 @@ test('a package is registered once, under the name that it gives itself', async 
 
   const [pump] = [await service.create({ appId: 'pump' }), await service.create({ appId: 'fan' })];
   const plan = await service.ask('POST', '/env/release-plan', { buildId });
-  assert.deepEqual([plan.status, plan.body.data.vmIds], [200, [pump!.id]]);
+  const { vmIds, appId, version } = plan.body.data;
+  assert.deepEqual([plan.status, vmIds, appId, version], [200, [pump!.id], 'pump', '1.0.0']);
   const unknown = await service.ask('POST', `/env/vms/${pump!.id}/release`, { buildId: 'bld_0' });
   assert.equal(unknown.body.message, '发布失败于「预检」，未回滚');
   assert.equal(unknown.body.data.steps[0].error, 'build_not_found: bld_0');

@@ -35,6 +35,11 @@ test('a container gets its share, its code and its settings, and a port of its o
   const summary = await fetch(`http://127.0.0.1:${port}/api/summary`);
   assert.match(await summary.text(), /"state":\{"appId":"pump"/, 'without code of its own it runs the example');
 
+  const tried = await driver.bootService({ ...record('vm_r'), createdBy: 'market:review' }, '');
+  const told = docker.calls().findLast(([command]) => command === 'run')!;
+  assert.ok(!told.includes('--env-file'), 'code that nobody has reviewed learns no key');
+  await driver.remove!({ ...record('vm_r'), port: tried.port });
+
   vm.port = port;
   await driver.stopService(vm);
   const other = await driver.bootService(record('vm_2'), '', [port!]);

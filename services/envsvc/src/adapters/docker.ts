@@ -1,10 +1,10 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { comesUp, describeError, firstBytes, isFile } from '#common';
+import { comesUp, describeError } from '#common';
 import type { BootedService, HostAdapter } from '#contracts/environment-agents';
 import { MADE_FOR_REVIEW, type VmRecord } from '#contracts/environments';
 import { isValidAppId } from '#contracts/manifest';
-import { extractVapp } from '../artifact-unpack.ts';
+import { extractVapp, isPackage } from '../artifact-unpack.ts';
 import { appFolder, copyFolder } from './app-folder.ts';
 import { FIRST_VERSION } from './config.ts';
 import { docker, lastWords } from './engine.ts';
@@ -153,9 +153,4 @@ async function hasEnded(vm: VmRecord): Promise<boolean> {
     (running) => running === 'false',
     (error) => /no such|cannot connect/i.test(error.message), // it went away, maybe with the engine
   );
-}
-
-/** By its name or its first bytes. */
-function isPackage(file: string): boolean {
-  return isFile(file) && (file.endsWith('.vapp') || firstBytes(file, 2).toString('latin1') === 'PK');
 }

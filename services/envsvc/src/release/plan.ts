@@ -22,7 +22,10 @@ interface Released {
  * those that already run the new version return to the old one, the last of them first.
  */
 export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanOutcome> {
-  const vmIds = await targetsOf(parts, request);
+  const buildId = textOf(request.buildId);
+  const build = buildId ? await findBuild(parts.builds, buildId) : undefined;
+  const appId = textOf(request.appId) || build?.appId;
+  const vmIds = targetsOf(parts, request, appId);
   if (vmIds.length === 0) throw new Refusal('no_targets', '没有匹配的环境（检查 appId / vmIds）');
   const canaryVmId = textOf(request.canaryVmId) || vmIds[0]!;
   if (!vmIds.includes(canaryVmId)) throw new Refusal('bad_canary', 'canaryVmId 不在目标环境里');
@@ -40,8 +43,8 @@ export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanO
   const plan: PlanRecord = {
     planId,
     at: new Date().toISOString(),
-    appId: textOf(request.appId) || null,
-    version: textOf(request.version) || null,
+    appId: appId || null,
+    version: textOf(request.version) || build?.version || null,
     canaryVmId,
     vmIds,
     batchSize: countWithin(request.batchSize, 1, 20),
@@ -61,15 +64,13 @@ export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanO
   return { plan, canarySteps };
 }
 
-/** Named environments, else those of the app, also when only a build of it is named, else all; in their usual order. */
-async function targetsOf({ store, builds }: Parts, request: ReleasePlan): Promise<string[]> {
-  const { vmIds } = request;
+/** Named environments, else those of the app, else all, unless a build is named that nobody knows; in their usual order. */
+function targetsOf({ store }: Parts, { vmIds, buildId }: ReleasePlan, appId: string | undefined): string[] {
   const all = store.vms();
   const idsOf = (vms: typeof all) => vms.map(({ id }) => id);
   if (Array.isArray(vmIds) && vmIds.length > 0) return idsOf(all.filter(({ id }) => vmIds.includes(id)));
-  const buildId = textOf(request.buildId);
-  const appId = textOf(request.appId) || (buildId && (await findBuild(builds, buildId))?.appId);
-  return appId === '' ? idsOf(all) : idsOf(all.filter((vm) => appId && vm.appId === appId));
+  if (!appId) return textOf(buildId) ? [] : idsOf(all);
+  return idsOf(all.filter((vm) => vm.appId === appId));
 }
 
 /** Batches only group what is recorded: one release runs at a time. */

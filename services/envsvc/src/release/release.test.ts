@@ -32,6 +32,11 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   assert.equal(shortened(first.body.data.steps), '预检 true, 快照（回滚点） true, 部署 true, 健康检查 true');
   assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
 
+  const notes = path.join(tempDir(t), 'notes.txt');
+  fs.writeFileSync(notes, 'to do');
+  const noPackage = await service.ask('POST', `/env/vms/${vm.id}/release`, { version: '7.0.0', artifact: notes });
+  assert.equal(noPackage.body.message, '发布失败于「预检」，未回滚');
+
   const cases: [string, string, string][] = [
     ['2.0.0', 'console.error("no pump"); process.exit(1);', '部署'],
     ['3.0.0', 'const healthy = (asked) => asked === 1;', '健康检查'],
@@ -111,7 +116,8 @@ test('a plan stops at the first environment that fails, and brings back those be
 });
 
 test('a deploy that fails leaves the version that was there', async (t) => {
-  const service = await startEnvironments(t, (await installDocker(t)).env);
+  const docker = await installDocker(t);
+  const service = await startEnvironments(t, docker.env);
   const { id } = await service.create({ appId: 'pump' });
   const deploy = (body: object) => service.ask('POST', `/env/vms/${id}/deploy`, { version: '2.0.0', ...body });
   const first = await deploy({ version: '1.0.0', artifact: packApp(t, '1.0.0') });
@@ -136,9 +142,10 @@ test('a deploy that fails leaves the version that was there', async (t) => {
   for (const [body, status, reason] of cases) {
     const reply = await deploy(body);
     assert.deepEqual([reply.status, reply.body.reason], [status, reason]);
+    assert.deepEqual((await service.ask('GET', '/apps/pump/api/')).body, { says: '1.0.0', version: '1.0.0' });
   }
   const release = await service.ask('POST', `/env/vms/${id}/release`, { artifact: wrapped });
   assert.deepEqual([release.status, shortened(release.body.data.steps)], [409, '预检 false']);
-  assert.equal((await service.ask('POST', `/env/vms/${id}/start`)).body.data.appVersion, '1.0.0');
-  assert.deepEqual((await service.ask('GET', '/apps/pump/api/')).body, { says: '1.0.0', version: '1.0.0' });
+  const { appVersion, status } = (await service.ask('GET', `/env/vms/${id}`)).body.data;
+  assert.deepEqual([appVersion, status, docker.emptied()], ['1.0.0', 'running', []]);
 });

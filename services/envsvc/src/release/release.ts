@@ -1,7 +1,8 @@
-import { newId, textOf } from '#common';
+import { newId, Refusal, textOf } from '#common';
 import type { DeployPayload, EnvRelease, ReleaseStep } from '#contracts/environment-releases';
 import type { VmRecord } from '#contracts/environments';
 import { FIRST_VERSION } from '../adapters/config.ts';
+import { isPackage } from '../artifact-unpack.ts';
 import {
   addSnapshot,
   boot,
@@ -96,7 +97,8 @@ export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
 }
 
 /** Completes the request, so that the driver gets a package that is there and is the one that was meant. */
-async function preflight({ builds, settings }: Parts, vm: VmRecord, request: DeployPayload) {
+async function preflight(parts: Parts, vm: VmRecord, request: DeployPayload) {
+  const { builds, settings } = parts;
   if (request.buildId) {
     const build = await findBuild(builds, request.buildId);
     if (!build) throw new Error(`build_not_found: ${request.buildId}`);
@@ -109,6 +111,9 @@ async function preflight({ builds, settings }: Parts, vm: VmRecord, request: Dep
   const fetchedFromUrl = Boolean(textOf(request.artifactUrl));
   if (!textOf(request.artifact) && !fetchedFromUrl) throw new Error('artifact 必填（制品文件路径或 artifactUrl）');
   const { file, bytes, sha256 } = await findPackage(request, settings.data);
+  if (usesContainers(parts) && vm.appVersion && !isPackage(file)) {
+    throw new Refusal('bad_artifact', `制品不是应用包（.vapp）：${file}`); // the old code would run under the new number
+  }
   request.artifact = file;
   return { artifact: file, bytes, sha256, fetchedFromUrl };
 }

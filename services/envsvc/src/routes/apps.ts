@@ -19,9 +19,12 @@ export function appRoutes({ store }: Parts): RouteSpec[] {
 
 type Running = VmRecord & { port: number };
 
-/** The first one that runs, whatever its type. */
+/** The first one that runs on this machine, else anywhere, whatever its type. */
 function backEndOf(vms: readonly VmRecord[], appId: string): Running {
-  const vm = vms.find((one): one is Running => one.appId === appId && one.status === 'running' && Boolean(one.port));
+  const running = vms.filter(
+    (one): one is Running => one.appId === appId && one.status === 'running' && Boolean(one.port),
+  );
+  const vm = running.find((one) => !isRemote(one)) ?? running[0];
   if (!vm) throw new Refusal('app_backend_not_deployed', `应用后端未部署或未运行：${appId}`);
   // A port of another machine may be somebody else's on this one.
   if (isRemote(vm) && vms.some((other) => !isRemote(other) && other.port === vm.port)) {

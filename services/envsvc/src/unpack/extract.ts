@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { openZip, readManifest, type ZipReader } from '#artifact';
-import { isFile, isRecord, resolveInside, textOf } from '#common';
+import { firstBytes, isFile, isRecord, resolveInside, textOf } from '#common';
 import { ARTIFACT_ERROR_CODES } from '#contracts/manifest';
 import { replaceFolder } from './replace-folder.ts';
 import { staticServerScript } from './static-server.ts';
@@ -13,6 +13,11 @@ export interface UnpackedApp {
   files: number;
   /** In lower case; `web` when the package names none. */
   type: string;
+}
+
+/** By its name or its first bytes. */
+export function isPackage(file: string): boolean {
+  return isFile(file) && (file.endsWith('.vapp') || firstBytes(file, 2).toString('latin1') === 'PK');
 }
 
 /** A package of a few kilobytes can unpack to more than a disk holds. */

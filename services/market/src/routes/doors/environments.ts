@@ -1,6 +1,6 @@
 import { asRecord, parseJson, Refusal } from '#common';
 import { FROM_AN_APP } from '#contracts/app-pages';
-import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
+import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { answer, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Asked } from '../../people/identities.ts';
@@ -83,7 +83,7 @@ export function environmentDoor({ settings, backOffice }: Parts): RouteSpec[] {
 
 /** A plan releases to one environment after another. */
 function limitOf(method: string | undefined, pathname: string, body: Buffer): number {
-  if (!isEnvironmentWork(method, pathname)) return READ_MS;
+  if (method === 'GET' || method === 'HEAD') return READ_MS;
   if (pathname !== '/env/release-plan') return ENVIRONMENT_WORK_MS.server;
   const { vmIds } = asRecord(parseJson(body.toString()));
   return ENVIRONMENT_WORK_MS.server * (Array.isArray(vmIds) && vmIds.length > 0 ? vmIds.length : PLAN_SIZE);
