@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { ArtifactRecord, AttachmentMeta, RunningState, TeamControl, TraceStep } from './chat.ts';
 import type { Damaged } from './settings.ts';
 import type { TeamMember } from './turns.ts';
@@ -201,3 +202,24 @@ export interface WorkspaceEntry {
   /** Relative to the workspace, with "/" as separator. */
   rel: string;
 }
+
+/** The newest sessions and all folders. With a search: the sessions that have it in their title or id. */
+export const listSessions = call<{ limit?: number; q?: string }, SessionList>('GET', '/sessions');
+
+/** Everything that was said in a session. */
+export const replaySession = call<null, SessionReplay>('GET', '/sessions/:id');
+
+export const renameSession = call<{ title: string }, { id: string; title: string }>('POST', '/sessions/:id/rename');
+export const deleteSession = call<null, { deleted: string }>('DELETE', '/sessions/:id');
+
+/** Every file that the session's turns have produced, newest first. */
+export const sessionArtifacts = call<null, SessionArtifacts>('GET', '/sessions/:id/artifacts');
+
+/** Puts a session into a folder; the empty id is the root. */
+export const fileSession = call<{ folderId: string }>('POST', '/sessions/:id/folder');
+
+export const createFolder = call<{ name: string }, { folder: ChatFolder }>('POST', '/folders');
+export const renameFolder = call<{ name: string }>('POST', '/folders/:id/rename');
+
+/** The sessions in it go back to the root. */
+export const deleteFolder = call('DELETE', '/folders/:id');

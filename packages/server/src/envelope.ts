@@ -29,29 +29,29 @@ export interface Envelope {
   indent?: number;
 }
 
-interface AnswerParts {
+interface AnswerParts<Data> {
   status?: number;
   headers?: OutgoingHttpHeaders;
   /** Put into the service's envelope. */
-  data?: unknown;
+  data?: Data;
   /** Sent as it is: bytes, text, or a record as JSON. */
   body?: unknown;
 }
 
-export class Answer {
-  readonly parts: AnswerParts;
+export class Answer<Data = unknown> {
+  readonly parts: AnswerParts<Data>;
 
-  constructor(parts: AnswerParts) {
+  constructor(parts: AnswerParts<Data>) {
     this.parts = parts;
   }
 }
 
 /** What a handler gives back when its reply is more than 200 with data. */
-export function answer(parts: AnswerParts): Answer {
+export function answer<Data = never>(parts: AnswerParts<Data>): Answer<Data> {
   return new Answer(parts);
 }
 
 /** Leads a browser elsewhere, this time alone: another visitor, or the same one later, may be led to another place. */
-export function redirect(location: string, headers: OutgoingHttpHeaders = {}): Answer {
+export function redirect(location: string, headers: OutgoingHttpHeaders = {}): Answer<never> {
   return answer({ status: 302, headers: { location, 'cache-control': 'no-store', ...headers }, body: '' });
 }

@@ -29,6 +29,7 @@ export {
   type RouteTable,
   route,
   routeGroup,
+  serve,
 } from './routes.ts';
 export {
   createService,

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { unescaped } from '#common';
-import type { Envelope } from './envelope.ts';
+import type { Call } from '#contracts/call';
+import type { Answer, Envelope } from './envelope.ts';
 
 /** What a route handler receives. */
 export interface RouteContext<Caller = unknown> {
@@ -75,6 +76,24 @@ export function route<Caller = unknown>(
   handle: (ctx: RouteContext<Awaited<Caller>>) => unknown,
 ): RouteSpec {
   return { method, path, ...options, handle: handle as RouteSpec['handle'] };
+}
+
+/** Answers a declared call. What is given has the type that whoever asks relies on; what was sent has to be checked. */
+export function serve<Given, Caller = unknown>(
+  { method, path }: Call<unknown, Given>,
+  options: RouteOptions<Caller>,
+  handle: (ctx: CallContext<Awaited<Caller>>) => Reply<NoInfer<Given>>,
+): RouteSpec {
+  return route(method, path, options, handle as (ctx: RouteContext<Awaited<Caller>>) => unknown);
+}
+
+/** At once or later, and with a status of its own where need be. */
+type Reply<Data> = Data | Answer<Data> | Promise<Data | Answer<Data>>;
+
+/** The router has found every value that the path names. */
+interface CallContext<Caller> extends RouteContext<Caller> {
+  // biome-ignore lint/suspicious/noExplicitAny: each is a text
+  params: Record<string, any>;
 }
 
 /** Routes of one kind, with what they share unless they say otherwise: their form, say, or that they are public. */

@@ -1,5 +1,6 @@
 import { Refusal, textOf } from '#common';
-import { type RouteContext, route, routeGroup } from '#server';
+import * as calls from '#contracts/sessions';
+import { type RouteContext, route, routeGroup, serve } from '#server';
 import { featureForm, reasonCodeForm, reasonForm } from '../http.ts';
 import { clearArtifacts, sessionArtifacts } from '../sessions/artifacts.ts';
 import { createFolder, deleteFolder, fileSession, renameFolder } from '../sessions/folders.ts';
@@ -11,18 +12,18 @@ import { chooseWorkspace, listWorkspace, workspaceChoice } from '../sessions/wor
 
 export const routes = [
   ...routeGroup({ envelope: featureForm }, [
-    route('GET', '/sessions', {}, ({ query }) => listSessions(query)),
-    route('GET', '/sessions/:id', {}, ({ params }) => replaySession(params.id!)),
-    route('DELETE', '/sessions/:id', {}, ({ params }) => deleteSession(params.id!)),
+    serve(calls.listSessions, {}, ({ query }) => listSessions(query)),
+    serve(calls.replaySession, {}, ({ params }) => replaySession(params.id)),
+    serve(calls.deleteSession, {}, ({ params }) => deleteSession(params.id)),
     route('GET', '/sessions/:id/export', { raw: true }, download),
-    route('POST', '/sessions/:id/rename', {}, ({ params, body }) => renameSession(params.id!, textOf(body?.title))),
+    serve(calls.renameSession, {}, ({ params, body }) => renameSession(params.id, textOf(body?.title))),
     route('GET', '/workspace', {}, () => workspaceChoice()),
     route('POST', '/workspace', {}, ({ body }) => chooseWorkspace(textOf(body?.path))),
     route('GET', '/workspace/files', {}, ({ query }) => listWorkspace(query.path ?? '')),
     route('POST', '/chat/stop', {}, ({ body }) => stopTurns(textOf(body?.sessionId))),
   ]),
   ...routeGroup({ envelope: reasonCodeForm }, [
-    route('GET', '/sessions/:id/artifacts', {}, (ctx) => sessionArtifacts(named(ctx, 'session_id_required'))),
+    serve(calls.sessionArtifacts, {}, (ctx) => sessionArtifacts(named(ctx, 'session_id_required'))),
     route('DELETE', '/sessions/:id/artifacts', {}, (ctx) => clearArtifacts(named(ctx, 'session_id_required'))),
     route('GET', '/sessions/:id/turns/:turnId/team', {}, (ctx) => {
       const missing = 'session_and_turn_required';
@@ -30,10 +31,10 @@ export const routes = [
     }),
   ]),
   ...routeGroup({ envelope: reasonForm }, [
-    route('POST', '/sessions/:id/folder', {}, ({ params, body }) => fileSession(params.id!, textOf(body?.folderId))),
-    route('POST', '/folders', {}, ({ body }) => createFolder(body?.name)),
-    route('POST', '/folders/:id/rename', {}, ({ params, body }) => renameFolder(params.id!, body?.name)),
-    route('DELETE', '/folders/:id', {}, ({ params }) => deleteFolder(params.id!)),
+    serve(calls.fileSession, {}, ({ params, body }) => fileSession(params.id, textOf(body?.folderId))),
+    serve(calls.createFolder, {}, ({ body }) => createFolder(body?.name)),
+    serve(calls.renameFolder, {}, ({ params, body }) => renameFolder(params.id, body?.name)),
+    serve(calls.deleteFolder, {}, ({ params }) => deleteFolder(params.id)),
   ]),
 ];
 

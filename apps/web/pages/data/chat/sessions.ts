@@ -1,49 +1,21 @@
-import type { ChatFolder, SessionArtifacts, SessionList, SessionReplay } from '#contracts/sessions';
-import type { Reply } from '#kit';
+import * as calls from '#contracts/sessions';
 import { askGateway, path } from '../gateway.ts';
 
-/** The newest sessions and all folders. With a search: the sessions that have it in their title or id. */
-export function loadSessions(limit: number, search = '', signal?: AbortSignal): Promise<Reply<SessionList>> {
-  return askGateway(path`/sessions?limit=${limit}` + (search && path`&q=${search}`), { signal });
-}
+/** A long session is read from many files. */
+const HISTORY_MS = 30_000;
 
-/** Everything that was said in a session. */
-export function sessionHistory(id: string, signal?: AbortSignal): Promise<Reply<SessionReplay>> {
-  return askGateway(path`/sessions/${id}`, { timeoutMs: 30_000, signal }); // a long one is read from many files
-}
+export const loadSessions = (limit: number, q = '', signal?: AbortSignal) =>
+  askGateway(calls.listSessions, {}, { limit, q }, { signal });
+export const sessionHistory = (id: string, signal?: AbortSignal) =>
+  askGateway(calls.replaySession, { id }, null, { timeoutMs: HISTORY_MS, signal });
+export const sessionArtifacts = (id: string) => askGateway(calls.sessionArtifacts, { id });
+export const renameSession = (id: string, title: string) => askGateway(calls.renameSession, { id }, { title });
+export const deleteSession = (id: string) => askGateway(calls.deleteSession, { id });
+export const moveSession = (id: string, folderId: string) => askGateway(calls.fileSession, { id }, { folderId });
 
-/** The same as a file for the user: the reply's body is its content. */
-export function exportedSession(id: string): Promise<Reply<unknown>> {
-  return askGateway(path`/sessions/${id}/export`, { timeoutMs: 30_000 });
-}
+/** The session as a file for the user: the reply's body is its content. */
+export const exportedSession = (id: string) => askGateway(path`/sessions/${id}/export`, { timeoutMs: HISTORY_MS });
 
-/** Every file that the session's turns have produced, newest first. */
-export function sessionArtifacts(id: string): Promise<Reply<SessionArtifacts>> {
-  return askGateway(path`/sessions/${id}/artifacts`);
-}
-
-export function renameSession(id: string, title: string): Promise<Reply<unknown>> {
-  return askGateway(path`/sessions/${id}/rename`, { body: { title } });
-}
-
-export function deleteSession(id: string): Promise<Reply<unknown>> {
-  return askGateway(path`/sessions/${id}`, { method: 'DELETE' });
-}
-
-/** Puts a session into a folder; the empty id is the root. */
-export function moveSession(id: string, folderId: string): Promise<Reply<unknown>> {
-  return askGateway(path`/sessions/${id}/folder`, { body: { folderId: folderId || null } });
-}
-
-export function createFolder(name: string): Promise<Reply<{ folder: ChatFolder }>> {
-  return askGateway('/folders', { body: { name } });
-}
-
-export function renameFolder(id: string, name: string): Promise<Reply<unknown>> {
-  return askGateway(path`/folders/${id}/rename`, { body: { name } });
-}
-
-/** The sessions in it go back to the root. */
-export function dissolveFolder(id: string): Promise<Reply<unknown>> {
-  return askGateway(path`/folders/${id}`, { method: 'DELETE' });
-}
+export const createFolder = (name: string) => askGateway(calls.createFolder, {}, { name });
+export const renameFolder = (id: string, name: string) => askGateway(calls.renameFolder, { id }, { name });
+export const dissolveFolder = (id: string) => askGateway(calls.deleteFolder, { id });
