@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import {
   appendLine,
   countWithin,
@@ -60,11 +60,16 @@ test('a damaged document is kept before it is replaced', (t) => {
   assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"key": "half');
 });
 
-test('a file that another program has open for a moment on Windows is replaced all the same', (t) => {
-  const file = path.join(tempDir(t), 'config.json');
-  const { rename, platform } = { rename: fs.renameSync, platform: process.platform };
+function passForWindows(t: TestContext): void {
+  const { platform } = process;
   t.after(() => Object.defineProperty(process, 'platform', { value: platform }));
   Object.defineProperty(process, 'platform', { value: 'win32' });
+}
+
+test('a file that another program has open for a moment on Windows is replaced all the same', (t) => {
+  const file = path.join(tempDir(t), 'config.json');
+  const rename = fs.renameSync;
+  passForWindows(t);
   let refusals = 2;
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
     if (refusals-- > 0) throw Object.assign(new Error('busy'), { code: 'EPERM' });
@@ -96,6 +101,9 @@ test('a path stays in its folder by its parts and behind its links', (t) => {
   ];
   for (const [name, inside] of cases) assert.equal(resolveInside(work, name) !== null, inside, name);
   assert.equal(isInside(work, `${work}shop`), false);
+  assert.notEqual(resolveInside(work, 'a:b'), null);
+  passForWindows(t);
+  assert.equal(resolveInside(work, 'a.txt::$DATA'), null, 'the same file by another name');
 });
 
 test('text is never cut through a character', () => {

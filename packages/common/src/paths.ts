@@ -15,6 +15,8 @@ export function resolveInside(folder: string, name: string): string | null {
   if (name.includes('\0')) return null;
   const target = path.resolve(folder, name);
   if (!isInside(folder, target)) return null;
+  // behind a colon Windows takes the kind of stream, so that `a.js::$DATA` is another name of `a.js`
+  if (process.platform === 'win32' && path.relative(folder, target).includes(':')) return null;
   const [home, real] = [realPath(folder), realPath(target)];
   return home !== null && real !== null && isInside(home, real) ? target : null;
 }
