@@ -17,6 +17,7 @@ test('the panel shows the icon with its menu and messages, also when it has star
     { label: '打开', click: note('open') },
     'separator',
     { label: '开机自启', checked: true, click: note('login') },
+    { label: '启动', click: note('start') },
   ];
   tray.setMenu(items);
   tray.setToolTip('Tarnello · 2 个任务有新结果');
@@ -24,6 +25,7 @@ test('the panel shows the icon with its menu and messages, also when it has star
     { label: '打开' },
     { type: 'separator' },
     { label: '开机自启', 'toggle-type': 'checkmark', 'toggle-state': 1 },
+    { label: '启动' },
   ];
   for (const again of [false, true]) {
     if (again) await panel.restart();
@@ -34,13 +36,14 @@ test('the panel shows the icon with its menu and messages, also when it has star
     assert.deepEqual(await panel.menu(), shown);
   }
   await panel.choose('开机自启');
+  await panel.choose('启动');
   await panel.click();
   tray.notify({ title: 'Tarnello', text: '任务已完成：查水位', onClick: note('notice') });
   const notice = await until('the message', () => panel.notices[0]);
   assert.equal(notice.text, '任务已完成：查水位');
   notice.click();
-  await until('the click on it', () => chosen.length === 3);
-  assert.deepEqual(chosen, ['login', 'click', 'notice']);
+  await until('the click on it', () => chosen.length === 4);
+  assert.deepEqual(chosen, ['login', 'start', 'click', 'notice']);
 });
 
 test('a desktop without a place for icons says so', async (t) => {

@@ -112,6 +112,20 @@ function describeMenu() {
       },
       Event: { in: { id: 'i', eventId: 's', data: 'v', timestamp: 'u' }, out: {}, handler: choose },
       AboutToShow: { in: { id: 'i' }, out: { needUpdate: 'b' }, handler: () => false },
+      // Some panels know the same questions in the plural alone.
+      EventGroup: {
+        in: { events: 'a(isvu)' },
+        out: { idErrors: 'ai' },
+        handler({ events }: { events: [number, string][] }) {
+          for (const [id, eventId] of events) choose({ id, eventId });
+          return [];
+        },
+      },
+      AboutToShowGroup: {
+        in: { ids: 'ai' },
+        out: { updatesNeeded: 'ai', idErrors: 'ai' },
+        handler: () => ({ updatesNeeded: [], idErrors: [] }),
+      },
     },
     signals: { LayoutUpdated: { args: { revision: 'u', parent: 'i' } } },
     properties: {

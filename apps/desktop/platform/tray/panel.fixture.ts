@@ -61,8 +61,12 @@ export async function startPanel(t: TestContext): Promise<Panel> {
     properties: () => ask('/StatusNotifierItem', 'org.freedesktop.DBus.Properties', 'GetAll', 's', [ITEM]),
     menu: async () => (await entries()).map(({ id, ...look }) => look),
     async choose(label) {
+      await ask('/MenuBar', MENU, 'AboutToShowGroup', 'ai', [[0]]);
       const entry = (await entries()).find((one) => 'label' in one && one.label === label);
-      await ask('/MenuBar', MENU, 'Event', 'isvu', [entry!.id, 'clicked', new dbus.Variant('s', ''), 0]);
+      const click = [entry!.id, 'clicked', new dbus.Variant('s', ''), 0];
+      // Panels differ in how they tell it.
+      if (entry!.id % 2) await ask('/MenuBar', MENU, 'Event', 'isvu', click);
+      else await ask('/MenuBar', MENU, 'EventGroup', 'a(isvu)', [[click]]);
     },
     click: () => ask('/StatusNotifierItem', ITEM, 'Activate', 'ii', [0, 0]),
     async restart() {
