@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs';
 import { request } from 'node:http';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { codeRoot, endOf } from '#common';
+import { codeRoot } from '#common';
 import { API, PASSWORD, startMarket } from '#tests/market/market';
 import { publish } from '#tests/market/versions';
-import { freePort, needs, tempDir, until } from '#tests/support';
+import { startNginx } from '#tests/nginx';
+import { freePort, needs } from '#tests/support';
 
 /** nginx with the example of the market's guide, but for certificates and addresses. */
 async function startProxy(t: TestContext, port: number, market: string): Promise<void> {
@@ -17,18 +17,7 @@ async function startProxy(t: TestContext, port: number, market: string): Promise
     .replace('listen 443 ssl;', `listen 127.0.0.1:${port};`)
     .replace(/^ *ssl_.*\n/gm, '')
     .replace('http://127.0.0.1:8091', market);
-  let proxy: ChildProcess | undefined;
-  t.after(async () => {
-    proxy?.kill();
-    if (proxy) await endOf(proxy);
-  });
-  const folder = tempDir(t); // which goes after the proxy
-  const places = ['client_body', 'proxy', 'fastcgi', 'uwsgi', 'scgi'].map((name) => `${name}_temp_path ${folder};`);
-  const config = path.join(folder, 'nginx.conf');
-  const http = `access_log off; ${places.join(' ')}\n${server}`;
-  fs.writeFileSync(config, `daemon off; pid ${folder}/pid; events {} http { ${http} }`);
-  proxy = spawn('nginx', ['-p', folder, '-e', 'stderr', '-c', config], { stdio: 'inherit' });
-  await until('the proxy', () => fetch(`http://127.0.0.1:${port}/`).catch(() => null));
+  await startNginx(t, `access_log off;\n${server}`, port);
 }
 
 test('under the apps’ own name nobody can be sent to a sign-in', needs('nginx'), async (t) => {
