@@ -66,7 +66,7 @@ function stagingView(environment: StagingEnvironment, version: string, again: Te
   return html`
     ${facts([
       ['环境 ID', html`<code>${envId}</code>`],
-      ['版本', `v${environment.version || version}`],
+      ['版本', versionOf(environment, version)],
       ['运行状态', html`${stateTag(environment)}${cleaned}`],
       ...(cleanupError ? [['回收失败', cleanupError] as const] : []),
     ])}
@@ -74,6 +74,12 @@ function stagingView(environment: StagingEnvironment, version: string, again: Te
       ${seesEnvironments() ? environmentConsole(consoleUrl) : nothing}
       ${again}
     </p>`;
+}
+
+/** An app has one environment for all of its versions. */
+function versionOf({ version: running }: StagingEnvironment, submitted: string): string {
+  if (!running || running === submitted) return `v${submitted}`;
+  return `v${running}，不是送审的 v${submitted}`;
 }
 
 const environmentConsole = (address: string) =>

@@ -27,14 +27,20 @@ export async function findReviewEnv(
   return { ok: true, vm: vms.find(isIt) ?? null };
 }
 
-/** How the environment of a version's review does now; null when it is gone or can't be asked. */
-export async function reviewEnvStatusOf(
-  environments: EnvironmentClient,
-  recorded: Pick<ReviewEnvironment, 'envId'> | null | undefined,
-): Promise<PublicVm['status'] | null> {
+type Recorded = Pick<ReviewEnvironment, 'envId'> | null | undefined;
+
+/** The environment of a version's review as it is now; null when it is gone or can't be asked. */
+export async function reviewEnvNow(environments: EnvironmentClient, recorded: Recorded): Promise<PublicVm | null> {
   if (!recorded?.envId) return null;
   const { data: vms } = await readEnvironments(environments, STATUS_MS);
-  return vms?.find(({ id }) => id === recorded.envId)?.status || null;
+  return vms?.find(({ id }) => id === recorded.envId) ?? null;
+}
+
+export async function reviewEnvStatusOf(
+  environments: EnvironmentClient,
+  recorded: Recorded,
+): Promise<PublicVm['status'] | null> {
+  return (await reviewEnvNow(environments, recorded))?.status || null;
 }
 
 /** A developer may have asked for an environment of the same name: theirs must not be taken, and deleted, as this one. */

@@ -46,6 +46,18 @@ test('an app has one environment for its reviews, which goes with the decision h
   assert.equal((await market.send('POST', ENV, {}, admin)).status, 405);
 });
 
+test('reviewers are told which version runs, whatever was submitted since', async (t) => {
+  const { market, upload, submit, stored } = await startReviews(t);
+  await upload();
+  await upload({ version: '1.1.0' }, { 'index.html': 'new' });
+  for (const version of ['1.1.0', '1.0.0']) {
+    await submit(version);
+    await until('its environment', async () => (await stored(version))?.reviewEnv);
+  }
+  const { version, status } = (await market.get(ENV, admin)).body;
+  assert.deepEqual([version, status], ['1.0.0', 'running']);
+});
+
 test('a review goes on whatever becomes of its environment', async (t) => {
   const { market, environments, upload, submit, review, stored } = await startReviews(t);
   const outcome = async () => {

@@ -3,13 +3,14 @@ import type { AppSummary, ReviewEnvironment } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';
-import { reviewConsoleUrl, reviewEnvStatusOf } from './review-environments.ts';
+import { reviewConsoleUrl, reviewEnvNow } from './review-environments.ts';
 
 /** What reviewers see of the environment in which they try an app out. */
 interface ReviewEnvView {
   ok: boolean;
   appId: string;
   envId: string | null;
+  /** What runs there, be it another version of the app that was submitted later. */
   version: string | null;
   /** How it does now. */
   status: PublicVm['status'] | null;
@@ -27,12 +28,13 @@ export async function reviewEnvView(
   found: ReviewEnvironment | null,
 ): Promise<ReviewEnvView> {
   const ok = found?.ok === true;
+  const now = await reviewEnvNow(environments, found);
   return {
     ok,
     appId,
     envId: found?.envId ?? null,
-    version: found?.version ?? null,
-    status: await reviewEnvStatusOf(environments, found),
+    version: now?.appVersion || found?.version || null,
+    status: now?.status || null,
     error: found ? (found.error ?? (ok ? null : 'not_ready')) : 'no_review_env',
     consoleUrl: reviewConsoleUrl(settings),
     at: found?.at ?? null,
