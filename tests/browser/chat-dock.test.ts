@@ -33,6 +33,7 @@ test('an app that the agent has built is shown, looked back at, adopted, renamed
   await say(page, '再改', deliver('第二版'), '好了');
   const preview = page.frameLocator('iframe[title=应用预览]');
   await preview.getByText('第二版').waitFor();
+  assert.equal(await preview.locator('body').evaluate('document.referrer'), '', 'the app learns who shows it');
 
   await button('v1').click();
   await dock.getByText('正在查看历史修订 v1（只读）。最新是 v2。').waitFor();

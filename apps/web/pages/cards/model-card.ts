@@ -156,7 +156,7 @@ function card() {
       </select>
       <label for="apiKey">API Key</label>
       <div>
-        <input id="apiKey" type="password" autocomplete="off" placeholder="留空 = 不改动已保存的密钥">
+        <input id="apiKey" type="password" autocomplete="new-password" placeholder="留空 = 不改动已保存的密钥">
         <span class="hint" id="keySourceHint"></span>
       </div>
       <label for="baseUrl">接口地址</label>

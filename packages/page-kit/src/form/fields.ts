@@ -143,7 +143,7 @@ function box(field: Field, id: string, wrong: boolean): TemplateResult {
   const line = html`
     <input id=${id} name=${name} type=${kind} .value=${String(value)} placeholder=${placeholder}
       maxlength=${ifDefined(field.maxLength)} min=${ifDefined(field.min)} max=${ifDefined(field.max)} step="any"
-      autocomplete=${field.autocomplete ?? 'off'} spellcheck="false" ?disabled=${disabled}
+      autocomplete=${field.autocomplete ?? (kind === 'password' ? 'new-password' : 'off')} spellcheck="false" ?disabled=${disabled}
       list=${ifDefined(suggestions && `${id}-list`)} aria-describedby=${more} aria-invalid=${wrong}>
     ${suggestions ? html`<datalist id="${id}-list">${listOf(suggestions).map(suggestion)}</datalist>` : nothing}`;
   if (!field.reveal) return line;
