@@ -54,6 +54,7 @@ test('every kind of endpoint works with the address that people know', async (t)
     const look = [{ tool: 'ls' }, { tool: 'grep', input: { pattern: '泵' } }];
     const first = await say(modelScript(['看看。', ...look], '看完了')).see('done');
     assert.deepEqual([first.ok, first.answer], [true, '看看。\n\n看完了'], `${name}: ${first.error}`);
+    if (rules.grammar) assert.equal(model.requests.length, 3, 'a trial and two questions: all tools are taken at once');
     const { sessionId } = first;
 
     const stopped = say(modelScript(look, [{ held: 'stopped' }, '好']), sessionId);
