@@ -83,6 +83,8 @@ export interface AgentHeartbeat {
   hostId: string;
   version: string;
   driver: string;
+  /** Names this run of the agent: what an earlier one had begun will never be answered. */
+  run?: string;
 }
 
 export type AgentJobResult = { ok: true; result: unknown } | { ok: false; error: string };

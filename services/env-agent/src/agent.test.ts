@@ -74,7 +74,7 @@ test('an agent reports its host and runs an app there, whatever becomes of singl
   assert.deepEqual(await run('dance', { vm }), { ok: false, error: '未知动作：dance' });
   const { headers, query } = service.requests.find(({ path }) => path === '/env/agent/jobs')!;
   assert.deepEqual([headers['x-agent-token'], query.hostId], ['a', 'host 2']);
-  const { body } = service.requests.find(({ path }) => path === '/env/agent/heartbeat')!;
+  const { run: _, ...body } = service.requests.find(({ path }) => path === '/env/agent/heartbeat')!.body;
   assert.deepEqual(body, { hostId: 'host 2', version: '0.1.0', driver: 'mock' });
 });
 

@@ -1,4 +1,4 @@
-import { cutPoints, describeError, textOf, transfer } from '#common';
+import { cutPoints, describeError, newId, textOf, transfer } from '#common';
 import type { AgentHeartbeat, AgentJob, AgentJobResult, HostAdapter } from '#contracts/environment-agents';
 import { runJob } from './jobs.ts';
 import type { Settings } from './settings.ts';
@@ -21,11 +21,13 @@ export async function startAgent(settings: Settings, driver: HostAdapter): Promi
     throw new Error(`${path} HTTP ${reply.status} ${textOf(reply.json?.message) || cutPoints(reply.text, 120)}`);
   }
 
+  const run = newId('run_', 4);
+
   /** Without its container engine a host can do as little as one that is off, and is awaited like one. */
   async function report(): Promise<void> {
     const { available, error } = (await driver.detect?.()) ?? { available: true };
     if (!available) throw new Error(`驱动 ${driver.driver} 不可用（${error}）`);
-    await ask('/env/agent/heartbeat', { hostId, version: VERSION, driver: driver.driver });
+    await ask('/env/agent/heartbeat', { hostId, version: VERSION, driver: driver.driver, run });
   }
 
   const heartbeat = () => report().catch((error) => console.warn(`[agent] 心跳失败：${describeError(error)}`));

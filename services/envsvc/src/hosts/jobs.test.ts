@@ -31,7 +31,16 @@ test('a job is handed out once and ends with its result, its time or its host', 
   assert.equal(jobs.take('h1'), null, 'withdrawn');
   assert.equal(jobs.finish(taken.id, { ok: true, result: null }), true, 'its result is still expected');
 
-  jobs.heartbeat('h1', '0.1.0');
+  jobs.heartbeat('h1', '0.1.0', 'run_1');
+  const begun = assert.rejects(jobs.run('h1', 'boot', payload), { message: 'agent_restarted: h1' });
+  const old = jobs.take('h1')!;
+  const next = jobs.run('h1', 'stop', payload);
+  jobs.heartbeat('h1', '0.1.0', 'run_2');
+  await begun;
+  assert.equal(jobs.finish(old.id, { ok: true, result: null }), false);
+  jobs.finish(jobs.take('h1')!.id, { ok: true, result: null });
+  await next;
+
   const lost = assert.rejects(jobs.run('h1', 'boot', payload), { message: 'agent_offline: h1' });
   t.mock.timers.tick(44_999);
   assert.equal(jobs.isOnline('h1'), true);
@@ -39,14 +48,20 @@ test('a job is handed out once and ends with its result, its time or its host', 
   await lost;
 });
 
-test('a host arrives with its first report, and again after it was away', (t) => {
+test('a host arrives with its first report, and again after it or its agent was away', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
   const jobs = createAgentJobs();
   const arrived: string[] = [];
   jobs.onArrival((hostId) => arrived.push(hostId));
-  for (const silence of [0, 44_999, 45_000]) {
+  const reports: [silence: number, run: string, arrivals: number][] = [
+    [0, 'run_1', 1],
+    [44_999, 'run_1', 1],
+    [45_000, 'run_1', 2],
+    [1, 'run_2', 3],
+  ];
+  for (const [silence, run, arrivals] of reports) {
     t.mock.timers.tick(silence);
-    jobs.heartbeat('h1', '0.1.0');
+    jobs.heartbeat('h1', '0.1.0', run);
+    assert.equal(arrived.length, arrivals);
   }
-  assert.deepEqual(arrived, ['h1', 'h1']);
 });

@@ -17,6 +17,7 @@ interface Presence {
   /** Milliseconds since 1970. */
   lastSeenAt: number;
   version: string;
+  run: string;
 }
 
 /** No agent has told what came of a job. It may be done all the same, or still be under way. */
@@ -26,10 +27,10 @@ export class Unanswered extends Error {
 
 /** Work for the agents of other hosts, which come and fetch it. It is lost when this process ends. */
 export interface AgentJobs {
-  heartbeat(hostId: string, version: string): void;
+  heartbeat(hostId: string, version: string, run?: string): void;
   presenceOf(hostId: string): Presence | null;
   isOnline(hostId: string): boolean;
-  /** Tells `listener` of each host that reports for the first time, or again after it was away. */
+  /** Tells `listener` of each host that reports for the first time, or again after it or its agent was away. */
   onArrival(listener: (hostId: string) => void): void;
   /** The oldest job that waits for this host, handed out once. */
   take(hostId: string): AgentJob | null;
@@ -44,6 +45,7 @@ interface Queued {
   /** Given away with the job: it may hold a whole package. */
   job: AgentJob | null;
   settle(result: AgentJobResult): void;
+  abandon(why: string): void;
 }
 
 /** `timeoutMs`: one limit for all work, in place of those of each kind. */
@@ -61,9 +63,15 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
   }
 
   return {
-    heartbeat(hostId, version) {
-      const arrives = !isOnline(hostId);
-      hosts.set(hostId, { lastSeenAt: Date.now(), version });
+    heartbeat(hostId, version, run = '') {
+      const isAnother = run !== (hosts.get(hostId)?.run ?? run);
+      const arrives = isAnother || !isOnline(hostId);
+      hosts.set(hostId, { lastSeenAt: Date.now(), version, run });
+      for (const [id, queued] of isAnother ? queue : []) {
+        if (queued.hostId !== hostId || queued.job) continue;
+        queue.delete(id);
+        queued.abandon(`agent_restarted: ${hostId}`);
+      }
       if (arrives) for (const tell of listeners) tell(hostId);
     },
     presenceOf: (hostId) => hosts.get(hostId) ?? null,
@@ -83,26 +91,28 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
       return Boolean(queued);
     },
     run(hostId, action, payload) {
-      const offline = () => new Unanswered(`agent_offline: ${hostId}`);
-      if (!isOnline(hostId)) return Promise.reject(offline());
+      const offline = `agent_offline: ${hostId}`;
+      if (!isOnline(hostId)) return Promise.reject(new Unanswered(offline));
       const limit = timeoutMs ?? LIMITS_MS[action] ?? USUAL_LIMIT_MS;
       const at = Date.now();
       const id = newId(`job_${++count}_`, 3);
       const job: AgentJob = { id, hostId, action, payload, status: 'pending', at };
       return new Promise((resolve, reject) => {
-        const watch = setInterval(() => {
-          const late = Date.now() - at > limit;
-          if (isOnline(hostId) && !late) return;
+        const abandon = (why: string) => {
           clearInterval(watch);
           giveUp(id);
-          reject(late ? new Unanswered('agent_timeout') : offline());
+          reject(new Unanswered(why));
+        };
+        const watch = setInterval(() => {
+          if (Date.now() - at > limit) abandon('agent_timeout');
+          else if (!isOnline(hostId)) abandon(offline);
         }, LOOK_EVERY_MS);
         const settle = (result: AgentJobResult) => {
           clearInterval(watch);
           if (result.ok) resolve(result.result);
           else reject(new Error(result.error || 'agent_error'));
         };
-        queue.set(id, { hostId, job, settle });
+        queue.set(id, { hostId, job, settle, abandon });
       });
     },
   };

@@ -54,7 +54,12 @@ test('another host joins, runs an app and is out of reach in the middle of a rel
   const line = await lineTo(t, service.url);
   const settings = { DAVUDOV_INSTALL_DIR: folder, ENV_POLL_MS: '50', ENV_HEARTBEAT_MS: '3000' };
   const agentEnv = { ...settings, ...there.env, ENV_BASE: line.url, ENV_AGENT_TOKEN: TOKEN, HOST_ID: 'far' };
-  t.after(startProgram(AGENT, agentEnv, folder).kill);
+  const startAgent = () => {
+    const program = startProgram(AGENT, agentEnv, folder);
+    t.after(program.kill);
+    return program;
+  };
+  const agent = startAgent();
   await until('the host reports', async () => (await service.ask('GET', '/env/hosts')).body.data.hosts[1].online);
 
   const first = await release('1.0.0');
@@ -70,9 +75,19 @@ test('another host joins, runs an app and is out of reach in the middle of a rel
   await until('it runs again', async () => (await says()) === '1.0.0');
 
   const runs = () => there.calls().filter(([command]) => command === 'run').length;
-  const before = runs();
-  const unfinished = release('3.0.0');
-  await until('the new version is tried', () => runs() === before + 1);
+  const tried = async (version: string, code?: string) => {
+    const before = runs();
+    const unfinished = release(version, code);
+    await until('the new version is tried', () => runs() === before + 1);
+    return { unfinished };
+  };
+  const begun = await tried('2.5.0', 'const healthy = () => false;');
+  await agent.kill();
+  startAgent();
+  assert.equal((await begun.unfinished).body.message, '发布失败于「部署」，已自动回滚');
+  assert.equal(await says(), '1.0.0');
+
+  const { unfinished } = await tried('3.0.0');
   line.cut();
   const { status, body } = await unfinished;
   assert.deepEqual([status, body.message], [409, '发布失败于「部署」，未回滚']);

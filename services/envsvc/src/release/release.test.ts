@@ -50,6 +50,15 @@ test('a version that fails gives way to the code that ran before it', async (t) 
     if (failedAt === '部署') assert.match(body.data.steps[2].error, /^container_not_healthy: .*no pump/s);
   }
 
+  const snapshots = path.join(docker.root, 'snapshots');
+  fs.renameSync(snapshots, `${snapshots}.full`);
+  fs.writeFileSync(snapshots, 'no room');
+  for (const [version, code, failedAt] of cases) {
+    assert.equal((await release(version, code)).body.message, `发布失败于「${failedAt}」，已自动回滚`);
+    assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' }, 'also where nothing could be put by');
+  }
+  fs.rmSync(snapshots);
+
   fs.rmSync(settings);
   const { body } = await release('4.0.0', 'process.exit(1);');
   assert.equal(body.message, '发布失败于「部署」，未回滚');

@@ -18,6 +18,7 @@ import type { Parts } from '../parts.ts';
 import { findBuild } from './builds.ts';
 import { findPackage } from './packages.ts';
 import { type StepLog, stepLog } from './steps.ts';
+import type { Unfinished } from './unfinished.ts';
 
 const MOST_RELEASES = 100_000;
 
@@ -61,10 +62,11 @@ export async function runRelease(parts: Parts, vmId: string, asked: DeployPayloa
   let rolledBack: boolean | undefined;
   if (snapshot) {
     const { snapshotId } = snapshot;
-    parts.unfinished.keep({ release: record({ ok: false, rolledBack: false }), snapshotId });
+    const before = { snapshotId, codeId: vm.codeId };
+    parts.unfinished.keep({ release: record({ ok: false, rolledBack: false }), ...before });
     const deployed = await log.take('部署', () => deploy(parts, vm, request));
     const healthy = deployed && (await log.take('健康检查', () => checkHealth(parts, vm)));
-    rolledBack = !healthy && (await wayBack(parts, vm, snapshotId, log));
+    rolledBack = !healthy && (await wayBack(parts, vm, before, log));
   }
   const failedAt = log.failedAt();
   const release = record({ ok: !failedAt, rolledBack: Boolean(rolledBack) });
@@ -81,14 +83,14 @@ export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
   const { releases, unfinished, store, dispatch } = parts;
   const note = unfinished.all()[vmId];
   if (!note) return;
-  const { release, snapshotId } = note;
+  const { release } = note;
   const [told] = await releases.newest({ match: ({ id }) => id === release.id, limit: 1, lines: MOST_RELEASES });
   if (told?.ok || told?.rolledBack) return unfinished.forget(vmId); // the end came between the two notes
   const vm = store.take(vmId);
   if (!(await dispatch.isThere(vm))) return;
   const reached = (vm.deployedAt ?? '') > release.at ? '健康检查' : '部署';
   const log = stepLog([...release.steps, { name: reached, ok: false, ms: 0, error: '发布中断：服务或宿主停过' }]);
-  const rolledBack = await wayBack(parts, vm, snapshotId, log);
+  const rolledBack = await wayBack(parts, vm, note, log);
   console.warn(
     `[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${rolledBack ? '已回到原版本' : '原版本没能起来'}`,
   );
@@ -142,9 +144,11 @@ async function checkHealth({ dispatch }: Parts, vm: VmRecord) {
   return { status };
 }
 
+type Before = Pick<Unfinished, 'snapshotId' | 'codeId'>;
+
 /** Where the version before doesn't come up either, nothing is left to run. */
-async function wayBack(parts: Parts, vm: VmRecord, snapshotId: string, log: StepLog): Promise<boolean> {
-  if (await log.take('自动回滚', () => goBack(parts, vm, snapshotId))) return true;
+async function wayBack(parts: Parts, vm: VmRecord, before: Before, log: StepLog): Promise<boolean> {
+  if (await log.take('自动回滚', () => goBack(parts, vm, before))) return true;
   if (await parts.dispatch.isThere(vm)) {
     await parts.dispatch.stopService(vm).catch(() => {});
     settle(parts, { ...parts.store.take(vm.id), status: 'stopped' });
@@ -153,11 +157,16 @@ async function wayBack(parts: Parts, vm: VmRecord, snapshotId: string, log: Step
 }
 
 /** An environment that was stopped when the release came is stopped after it. */
-async function goBack(parts: Parts, vm: VmRecord, snapshotId: string) {
+async function goBack(parts: Parts, vm: VmRecord, { snapshotId, codeId }: Before) {
   const { status } = vm;
   const snapshot = snapshotOf(vm, snapshotId);
   if (!snapshot) throw new Error('no_snapshot');
-  await returnTo(parts, vm, snapshot);
+  if (snapshot.dir || !usesContainers(parts)) await returnTo(parts, vm, snapshot);
+  else {
+    // Nothing could be put by. What the release replaced is still beside it.
+    Object.assign(vm, { appVersion: snapshot.appVersion, appId: snapshot.appId || vm.appId, codeId });
+    await boot(parts, vm);
+  }
   if (status !== vm.status) await parts.dispatch.stopService(vm);
   vm.status = status;
   settle(parts, vm);

@@ -2,11 +2,13 @@ import path from 'node:path';
 import { anyRecord, documentStore } from '#common';
 import type { EnvRelease } from '#contracts/environment-releases';
 
-interface Unfinished {
+export interface Unfinished {
   /** As the history gets it, as far as it has come. */
   release: EnvRelease;
   /** Where the environment returns to unless the release ends well. */
   snapshotId: string;
+  /** The code that the environment had. */
+  codeId?: string;
 }
 
 /**

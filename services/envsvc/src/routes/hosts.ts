@@ -31,10 +31,10 @@ const MOST_RESULT_BYTES = 8 << 20;
 function agentRoutes({ jobs }: Parts): RouteSpec[] {
   return [
     route('POST', '/env/agent/heartbeat', {}, ({ body }) => {
-      const { hostId: given, version } = asRecord(body);
+      const { hostId: given, version, run } = asRecord(body);
       const hostId = textOf(given);
       if (!hostId) throw new Refusal('host_required', 'hostId 必填');
-      jobs.heartbeat(hostId, textOf(version));
+      jobs.heartbeat(hostId, textOf(version), textOf(run));
       return { hostId, online: true };
     }),
     route('GET', '/env/agent/jobs', {}, ({ query }) => ({ job: jobs.take(query.hostId ?? '') })),
