@@ -58,11 +58,12 @@ function show(change: Partial<Pick<typeof state, 'reqFilter' | 'reqQuery'>>): vo
 }
 
 function table(shown: EnvRequest[]): TemplateResult {
-  const titles = ['申请（环境名）', '应用 / 类型', '规格', '状态', '提交时间', '审批人 / 时间'];
+  const titles = ['申请（环境名）', '应用 / 类型', '规格', '状态'];
   return html`
     <div class="data-table requests">
       <div class="frame"><table aria-label="申请记录">
-        <thead><tr><th><span class="hidden-text">详情</span></th>${titles.map((title) => html`<th>${title}</th>`)}<th class="actions">操作</th></tr></thead>
+        <thead><tr><th><span class="hidden-text">详情</span></th>${titles.map((title) => html`<th>${title}</th>`)}
+          <th class="if-wide">提交时间</th><th class="if-wide">审批人 / 时间</th><th class="actions">操作</th></tr></thead>
         ${repeat(shown, ({ id }) => id, requestRows)}
       </table></div>
     </div>`;

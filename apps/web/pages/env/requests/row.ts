@@ -20,7 +20,7 @@ const HINTS: Record<EnvRequestStatus, string> = {
 
 /** A request, and below it everything about it when it is open. */
 export function requestRows(request: EnvRequest): TemplateResult {
-  const { id, name, appId, appName, envType, status, createdAt, updatedAt, attempt, envId } = request;
+  const { id, name, appId, appName, envType, status, attempt, envId } = request;
   const isOpen = id === state.expandedReq;
   const toggle = () => {
     state.expandedReq = isOpen ? '' : id;
@@ -36,22 +36,26 @@ export function requestRows(request: EnvRequest): TemplateResult {
         <td class="long">
           <div>${name || '未命名申请'}</div><code class="hint">${id}</code>
           ${attempt > 1 ? html`<div class="hint">第 ${attempt} 次提交</div>` : nothing}
+          <div class="if-narrow">${submission(request)}</div>
         </td>
         <td><div>${appName || appId || '未绑定应用'}</div><div class="hint">${envType || '—'}${appId && ` · ${appId}`}</div></td>
         <td>${shortSize(request)}</td>
         <td>
           ${requestStatusTag(status)}
           <div class="hint">${status === 'approved' && envId ? '环境已创建' : HINTS[status]}</div>
+          ${request.decidedAt ? html`<div class="if-narrow">${decision(request)}</div>` : nothing}
         </td>
-        <td>
-          <div>${exactTime(createdAt)}</div>
-          ${attempt > 1 && updatedAt ? html`<div class="hint">更新 ${exactTime(updatedAt)}</div>` : nothing}
-        </td>
-        <td>${decision(request)}</td>
+        <td class="if-wide">${submission(request)}</td>
+        <td class="if-wide">${decision(request)}</td>
         <td class="actions">${actions(request)}</td>
       </tr>
       ${isOpen ? html`<tr><td></td><td class="long" colspan="7">${details(request)}</td></tr>` : nothing}
     </tbody>`;
+}
+
+function submission({ createdAt, updatedAt, attempt }: EnvRequest): TemplateResult {
+  return html`<div>${exactTime(createdAt)}</div>
+    ${attempt > 1 && updatedAt ? html`<div class="hint">更新 ${exactTime(updatedAt)}</div>` : nothing}`;
 }
 
 function decision({ decidedAt, decidedBy }: EnvRequest): unknown {
