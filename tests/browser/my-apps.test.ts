@@ -11,7 +11,7 @@ import { developer, signIn } from '../market/people.ts';
 import { startReviews } from '../market/reviews.ts';
 import { setEnv, tempDir } from '../support.ts';
 import { openPage } from './browser.ts';
-import { startClient, type TestClient } from './client.ts';
+import { startClient, startPlainClient, type TestClient } from './client.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
@@ -237,4 +237,28 @@ test('whoever submits an app signs in first, and is told which right is missing'
   await submit.dblclick();
   await apps.getByLabel('更新说明').waitFor();
   assert.equal(await apps.getByRole('dialog').count(), 1);
+});
+
+test('apps of one template are told apart, and a card stands still while it is pressed', async (t) => {
+  const { gateway, page: address } = await startPlainClient(t);
+  const make = (name: string) => gateway.send('POST', '/apps/from-template', { template: 'cs-station-panel', name });
+  await make('east');
+  await make('west');
+  const page = await openPage(t, address('apps.html'));
+  await page.getByText('会话草稿（未纳管）').click();
+  await page.getByLabel('显示模板示例').check();
+  const east = page.getByRole('article', { name: /（east）$/ });
+  assert.match(await east.innerText(), /^CS 泵站值守台 east\n.*3 个能力/s);
+
+  await east.getByRole('button', { name: '详情' }).hover();
+  await page.mouse.down();
+  await make('north'); // comes before the others
+  const read = page.waitForResponse((reply) => reply.url().endsWith('/apps'));
+  await page.evaluate(`document.getElementById('reload').click()`);
+  await read;
+  await page.evaluate('new Promise((next) => requestAnimationFrame(() => requestAnimationFrame(next)))');
+  await page.mouse.up();
+  await page.getByRole('dialog', { name: '应用详情' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('article', { name: /（north）$/ }).waitFor();
 });

@@ -37,6 +37,12 @@ export function reviewNote(status: Partial<AppStatus>): { text: string; whole: s
   return { text: `审核退回：${cutUnits(comment, COMMENT_MAX, '…')}`, whole: comment };
 }
 
+/** What an app calls. One with a back end says it in the market's way. */
+export function capabilitiesOf({ manifest }: Pick<AppListItem, 'manifest'>): string[] {
+  const ids = manifest?.capabilities ?? manifest?.requestedCapabilities;
+  return Array.isArray(ids) ? ids.map(String) : [];
+}
+
 /** Whether an app says in its manifest that it reads data of the station. */
 export function declaresScopes({ manifest }: Pick<AppListItem, 'manifest'>): boolean {
   const scopes = manifest?.requestedScopes;

@@ -5,7 +5,7 @@ import { appStatusBadge } from '../cards/app-status.ts';
 import { displayName } from '../cards/app-words.ts';
 import { renameDialog } from '../cards/rename-app.ts';
 import { leadTo } from '../client/index.ts';
-import { declaresScopes, isNewToMarket, reviewNote, submittedAt } from './card-facts.ts';
+import { capabilitiesOf, declaresScopes, isNewToMarket, reviewNote, submittedAt } from './card-facts.ts';
 import { DELETABLE_STATES, openDelete } from './delete-dialog.ts';
 import { fmtTime } from './formats.ts';
 import { loadApps } from './list.ts';
@@ -19,16 +19,17 @@ import { upgrade } from './upgrade.ts';
 export function appCard(app: AppListItem): TemplateResult {
   const { name, manifest, hasManifest, files, updatedAt, adopted } = app;
   const title = displayName(app);
-  const capabilities = Array.isArray(manifest?.capabilities) ? manifest.capabilities.length : 0;
+  const hasTwin = page.apps.some((other) => other.name !== name && displayName(other) === title);
+  const label = hasTwin ? `${title}（${name}）` : title; // apps of one template are called alike
   const about = String(manifest?.description || (hasManifest ? '' : '（没有 app.json，按散落文件展示）'));
   const state = adopted ? stateOf(name) : 'draft';
   // The whole card shows the app; each control in it does its own work only.
   const open = ({ target }: Event) => (target as Element).closest('button, a') || void preview(name);
-  return html`<article class="card app-card" data-app=${name} aria-label=${title} aria-current=${page.current?.name === name} @click=${open}>
-    <h3 class="cut" title=${title}>${title}</h3>
+  return html`<article class="card app-card" data-app=${name} aria-label=${label} aria-current=${page.current?.name === name} @click=${open}>
+    <h3 class="cut" title=${label}>${title}${hasTwin ? html` <span class="hint">${name}</span>` : nothing}</h3>
     <p class="badges">${badges(app)}</p>
     <p class="about" title=${about}>${about}</p>
-    <p class="hint">${capabilities} 个能力 · ${files} 个文件 · ${fmtTime(updatedAt)}</p>
+    <p class="hint">${capabilitiesOf(app).length} 个能力 · ${files} 个文件 · ${fmtTime(updatedAt)}</p>
     ${state === 'returned' ? returnedNote(name) : nothing} ${updateMark(name)}
     <div class="actions">${adopted ? adoptedActions(app, state) : draftActions(app)}</div>
   </article>`;
@@ -77,18 +78,19 @@ function draftActions(app: AppListItem): TemplateResult {
     <span class="hint">未纳管 · 先在右栏「纳管到我的应用」</span>`;
 }
 
+/** Whatever the market says of the app, a button keeps its place: it may be on the point of being pressed. */
 function adoptedActions(app: AppListItem, state: AppState): TemplateResult {
   const isOpen = !['submitted', 'returned', 'published', 'offline'].includes(state);
   const tip = '删除这个从未发布的应用（本地文件 + 市场记录），不可恢复';
   return html`${lookButtons(app)}
-    ${isOpen ? html`<a class="button small" href="chat.html" @click=${leadTo('chat')}>继续开发…</a>` : nothing}
     <button type="button" class="small" title="查看 appId、dataKeyId 与数据权限" @click=${() => configure(app)}>${icon('gear')}配置</button>
-    ${state === 'submitted' ? html`<span class="hint">${submissionText(app.name)}</span>` : nothing}
     ${
       DELETABLE_STATES.includes(state)
         ? html`<button type="button" class="small danger" title=${tip} @click=${() => openDelete(app)}>删除</button>`
         : nothing
     }
+    ${isOpen ? html`<a class="button small" href="chat.html" @click=${leadTo('chat')}>继续开发…</a>` : nothing}
+    ${state === 'submitted' ? html`<span class="hint">${submissionText(app.name)}</span>` : nothing}
     ${mainAction(app.name, state)}`;
 }
 

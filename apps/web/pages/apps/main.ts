@@ -7,7 +7,7 @@ import { type Filter, isShown, show } from './filters.ts';
 import { keepUp, loadApps, loadWithUpdates } from './list.ts';
 import { accountLine, loadAccount, loadPublisher, loadSession } from './publish/session.ts';
 import { retrySession } from './publish/submission.ts';
-import { changed, onChange, page } from './state.ts';
+import { changed, holdWhilePressed, onChange, page } from './state.ts';
 import { loadTemplates, startTemplates } from './templates.ts';
 import { zones } from './zones.ts';
 
@@ -27,6 +27,7 @@ async function start(): Promise<void> {
     for (const [id, filter] of Object.entries(FILTERS)) $<HTMLInputElement>(id).checked = isShown(filter);
     for (const redraw of drawings) redraw();
   });
+  holdWhilePressed();
   changed();
   startTemplates();
   for (const [id, filter] of Object.entries(FILTERS)) {

@@ -30,7 +30,23 @@ export function onChange(draw: () => void): void {
 }
 
 export function changed(): void {
-  redraw();
+  if (pressing) due = true;
+  else redraw();
+}
+
+let pressing = false;
+let due = false;
+
+/** A button that moves between press and release loses its click, so the page stands still for as long. */
+export function holdWhilePressed(): void {
+  const press = (now: boolean) => () => {
+    pressing = now;
+    if (now || !due) return;
+    due = false;
+    redraw();
+  };
+  addEventListener('pointerdown', press(true), { capture: true });
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(press(false))); // after its click
 }
 
 export function appNamed(name: string): AppListItem | undefined {

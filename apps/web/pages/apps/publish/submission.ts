@@ -5,6 +5,7 @@ import { AUDIENCE_TEXT, displayName } from '../../cards/app-words.ts';
 import { signIn } from '../../cards/sign-in.ts';
 import { appAdoption, submitApp } from '../../data/apps/publishing.ts';
 import { marketRoot } from '../../data/client/services.ts';
+import { capabilitiesOf } from '../card-facts.ts';
 import { loadStatuses } from '../list.ts';
 import { appNamed } from '../state.ts';
 import { loadAccount, loadSession, publisher, resyncSession } from './session.ts';
@@ -142,10 +143,10 @@ function refused(name: string, reply: Reply<unknown>, shown: Layer): string {
 }
 
 /** What the app calls and which devices it is for, as its manifest says. */
-function scopeSummary({ manifest }: AppListItem): Control<null> {
+function scopeSummary(app: AppListItem): Control<null> {
   const element = document.createElement('div');
-  const capabilities = listOf(manifest?.capabilities);
-  const devices = listOf(manifest?.devices);
+  const capabilities = capabilitiesOf(app);
+  const devices = Array.isArray(app.manifest?.devices) ? app.manifest.devices.map(String) : [];
   const codes = capabilities.map((id, index) => html`${index ? '、' : ''}<code>${id}</code>`);
   const named = `${devices.slice(0, 3).join('、')}${devices.length > 3 ? ' 等' : ''}`;
   render(
@@ -155,5 +156,3 @@ function scopeSummary({ manifest }: AppListItem): Control<null> {
   );
   return { element, value: null, clear() {} };
 }
-
-const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : []);
