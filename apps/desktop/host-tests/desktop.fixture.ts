@@ -114,7 +114,8 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
     },
     windows: async () => (await pages()).length,
     browsers() {
-      const started = fs.readFileSync(path.join(folder, 'browsers'), 'utf8').trimEnd().split('\n');
+      const file = path.join(folder, 'browsers');
+      const started = fs.existsSync(file) ? fs.readFileSync(file, 'utf8').trimEnd().split('\n') : [];
       return started.map((args) => (args.includes('--headless=new') ? 'hidden' : 'window'));
     },
     calls: () => readLines(path.join(folder, 'calls.jsonl')),

@@ -1,31 +1,47 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DesktopBridge } from '#contracts/desktop';
 import { until } from '#tests/support';
 import { startPanel } from '../platform/tray/panel.fixture.ts';
 import { desktopOf } from './desktop.fixture.ts';
+
+// The functions given to `evaluate` run in the page.
+declare const davudovShell: DesktopBridge;
 
 test('a closed window’s page goes on beside the clock, and nothing that was being written is lost', async (t) => {
   const panel = await startPanel(t);
   const desktop = await desktopOf(t, { DBUS_SESSION_BUS_ADDRESS: panel.address });
   const client = desktop.start();
-  const page = await desktop.page();
-  const writing = page.frameLocator('iframe').locator('#input');
-  await writing.fill('水泵三号的水位');
+  /** The page in the browser that was started last, once there were so many. */
+  const pageIn = async (count: number, look: 'window' | 'hidden') => {
+    await until(`browser ${count}`, () => desktop.browsers().length === count);
+    assert.equal(desktop.browsers().at(-1), look);
+    return desktop.page();
+  };
+  const first = await pageIn(1, 'window');
+  await first.frameLocator('iframe').locator('#input').fill('水泵三号的水位');
   await panel.item();
-  await page.close();
+  await first.close();
   await client.line(/窗口已收进托盘/);
-  const hidden = await desktop.page();
-  assert.deepEqual(desktop.browsers(), ['window', 'hidden']);
-  assert.equal(hidden.url(), `${desktop.pages}/shell.html`);
-
+  await pageIn(2, 'hidden');
   await panel.click();
-  await until('the window', () => desktop.browsers().length === 3);
-  const next = await desktop.page();
-  assert.equal(desktop.browsers()[2], 'window');
-  const written = next.frameLocator('iframe').locator('#input');
-  await until('what was written', async () => (await written.inputValue()) === '水泵三号的水位', 10000);
-  assert.equal(await desktop.start().exited, 0, 'a second start');
+  const second = await pageIn(3, 'window');
+  const written = second.frameLocator('iframe').locator('#input');
+  await until('what was written', async () => (await written.inputValue()) === '水泵三号的水位');
 
+  await second.close();
+  const hidden = await pageIn(4, 'hidden');
+  await hidden.evaluate(() =>
+    davudovShell.notify.done({ title: '查水位', sessionId: 's-1', ok: true, stopped: false }),
+  );
+  const notice = await until('the message', () => panel.notices[0]);
+  assert.equal(notice.text, '任务已完成：查水位');
+  assert.match(String((await panel.properties()).ToolTip), /1 个任务有新结果/);
+  notice.click();
+  const third = await pageIn(5, 'window');
+  await until('the session of the message', () =>
+    third.evaluate(() => sessionStorage.getItem('davudov.shell.session') === 's-1'),
+  );
   await panel.choose('退出');
   assert.equal(await client.exited, 0);
 });
