@@ -17,7 +17,7 @@ export class Output implements AgentListener {
   }
 
   line(line: AgentLine): void {
-    this.#lastAt = Date.now();
+    this.#lastAt = performance.now();
     if (this.#json) process.stdout.write(`${JSON.stringify(line)}\n`);
     else if (line.type === 'text') process.stdout.write(line.text);
   }
@@ -46,7 +46,7 @@ export class Output implements AgentListener {
   }
 
   alive(): void {
-    if (Date.now() - this.#lastAt >= SIGN_OF_LIFE_MS) this.line({ type: 'status', phase: 'working' });
+    if (performance.now() - this.#lastAt >= SIGN_OF_LIFE_MS) this.line({ type: 'status', phase: 'working' });
   }
 
   /** An answer that stops half way would look finished to whoever reads it. */
