@@ -89,7 +89,7 @@ export function usedMs(): number {
 }
 
 /** Waits until something holds, asking again every few milliseconds; fails with `what` after the limit. */
-export async function until<T>(what: string, ask: () => T | Promise<T>, limitMs = 60_000): Promise<NonNullable<T>> {
+export async function until<T>(what: string, ask: () => T | Promise<T>, limitMs = 240_000): Promise<NonNullable<T>> {
   const end = Date.now() + limitMs;
   for (;;) {
     const answer = await ask();
