@@ -260,6 +260,17 @@ test('menus and the palette give the focus back to what the user was writing', a
   assert.equal(await input.inputValue(), '水泵？');
 });
 
+test('Ctrl+P prints the page in the frame, wherever the focus is', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openFrame(t, client);
+  await framed(page, 'chat.html?embed=1');
+  const input = page.frameLocator('#frame').locator('#input');
+  await input.evaluate('window.printed = 0; window.print = () => printed++');
+  await input.press('Control+p');
+  await page.locator('#newChat').press('Control+p');
+  assert.equal(await input.evaluate('printed'), 2);
+});
+
 test('a view that is loaded stays as it is until the configuration changed', async (t) => {
   const client = await startPlainClient(t);
   const page = await openFrame(t, client);

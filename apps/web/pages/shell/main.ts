@@ -2,6 +2,7 @@ import '../client/page.ts';
 import { mount, onMessage } from '#kit';
 import { askForServices } from '../cards/not-set-up.ts';
 import { $, desktopBridge, t } from '../client/index.ts';
+import { printFrame } from '../client/print-frame.ts';
 import { bindAccount, loadAccount, paintAccount } from './account.ts';
 import { openPalette } from './commands/palette.ts';
 import { bindShortcuts, hearCommandKeys } from './commands/shortcuts.ts';
@@ -41,6 +42,7 @@ watchContentFrame({
 });
 bindNetBanner({ retry: refreshStatus, settings: () => go('settings') });
 bindShortcuts();
+printFrame($('frame'));
 listenToPages();
 if (isEmbedded()) initEmbed();
 else startClient();

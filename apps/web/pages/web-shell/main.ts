@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit';
 import { mount } from '#kit';
 import { $ } from '../client/dom.ts';
+import { printFrame } from '../client/print-frame.ts';
 
 interface Item {
   id: string;
@@ -29,6 +30,7 @@ const NEEDS_DESKTOP = '该页依赖本机能力，请在桌面客户端使用';
 
 let current = '';
 const redraw = mount($('navigation'), () => ITEMS.map((item) => (item === 'separator' ? html`<hr>` : button(item))));
+printFrame($('frame'));
 $('leave').addEventListener('click', signOutOfMarket);
 start();
 

@@ -40,7 +40,11 @@ const MENUS: Record<string, Entry[]> = {
 };
 
 export function initSysMenu(): void {
-  for (const [id, entries] of Object.entries(MENUS)) $(id).addEventListener('click', () => openMenu($(id), entries));
+  for (const [id, entries] of Object.entries(MENUS)) {
+    $(id).addEventListener('click', () => openMenu($(id), entries));
+    // A click elsewhere makes Firefox forget where in the frame the user was writing.
+    $(id).addEventListener('mousedown', (event) => event.preventDefault());
+  }
   $('menuAbout').addEventListener('click', () => openMenuPage('about'));
 }
 
