@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError } from '#common';
+import { describeError, renamePatiently } from '#common';
 import { USER_FOLDERS } from '../updater/disk.ts';
 import { appFolder, copyFolder, removeQuietly } from './snapshot.ts';
-import { type InstallSteps, renamePatiently } from './steps.ts';
+import type { InstallSteps } from './steps.ts';
 
 export type RestoreCode =
   'preserve_failed' | 'aside_failed' | 'copy_failed' | 'restore_data_failed' | 'restore_data_missing';
@@ -59,7 +59,7 @@ export async function restoreSnapshot(
   const kept = await moveOut(places, rename);
   try {
     if (fault) throw fault;
-    await renamePatiently(fresh, app);
+    renamePatiently(fresh, app);
   } catch (error) {
     throw new RestoreFailure('copy_failed', `复制快照失败：${describeError(error)}`, keep, aside);
   }

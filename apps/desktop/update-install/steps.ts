@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isAlive, isRecord, readJson, runChild } from '#common';
+import { isAlive, isRecord, readJson, renamePatiently, runChild } from '#common';
 import type { FreeSpaceQuery } from '../updater/disk.ts';
 
 /** Whatever an installation does to the machine, so that a test can stand in for each of it. */
@@ -53,21 +53,6 @@ export function usualSteps(): Omit<InstallSteps, 'log' | 'healthTimeoutMs' | 'st
     sleepImpl: wait,
     renameImpl: renamePatiently,
   };
-}
-
-const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
-const BUSY_LIMIT_MS = 5000;
-
-/** What a client that was just ended, or a virus scanner, still has open can't be moved yet on every system. */
-export async function renamePatiently(from: string, to: string): Promise<void> {
-  for (let waited = 0; ; waited += 250) {
-    try {
-      return fs.renameSync(from, to);
-    } catch (error) {
-      if (!BUSY_CODES.includes((error as NodeJS.ErrnoException).code ?? '') || waited >= BUSY_LIMIT_MS) throw error;
-      await wait(250);
-    }
-  }
 }
 
 /** A download has no right to run where the system asks for one. */

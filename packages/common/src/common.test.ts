@@ -18,6 +18,7 @@ import {
   parseRecord,
   readJson,
   readLines,
+  renamePatiently,
   replaceJson,
   resolveInside,
   runChild,
@@ -80,6 +81,9 @@ test('a file that another program has open for a moment on Windows is replaced a
   refusals = Number.POSITIVE_INFINITY;
   assert.throws(() => replaceJson(file, { n: 2 }), { code: 'EPERM' });
   assert.deepEqual(fs.readdirSync(path.dirname(file)), ['config.json']);
+  refusals = 12;
+  renamePatiently(file, `${file}.old`);
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), ['config.json.old']);
 });
 
 test('a path stays in its folder by its parts and behind its links', (t) => {

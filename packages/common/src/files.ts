@@ -50,18 +50,28 @@ export function openToWrite(file: string, flags: 'w' | 'a+', rights: number): nu
 
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES'];
 const LONGEST_PAUSE_MS = 128;
+const MOMENT_MS = 255;
 
 /** Windows refuses a file while another program has it open, as virus scanners and backups do for a moment. */
-export function patiently<T>(act: () => T): T {
-  for (let pauseMs = 1; ; pauseMs *= 2) {
+export function patiently<T>(act: () => T, limitMs = MOMENT_MS): T {
+  let waitedMs = 0;
+  for (let pauseMs = 1; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
     try {
       return act();
     } catch (error) {
       const busy = process.platform === 'win32' && BUSY_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
-      if (!busy || pauseMs > LONGEST_PAUSE_MS) throw error;
+      if (!busy || waitedMs >= limitMs) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
+      waitedMs += pauseMs;
     }
   }
+}
+
+const FRESH_MS = 5000;
+
+/** Moves programs and whole folders: scanners look at fresh ones for seconds, and so long may one that ended stay open. */
+export function renamePatiently(from: string, to: string): void {
+  patiently(() => fs.renameSync(from, to), FRESH_MS);
 }
 
 type Guard<T> = (value: unknown) => value is T;

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { writeFiles, type ZipEntry } from '#artifact';
-import { describeError, sha256 } from '#common';
+import { describeError, renamePatiently, sha256 } from '#common';
 import type { InstallRecord } from '#contracts/settings';
 import { recordPluginChange } from '../plugins/audit.ts';
 import { isPluginId } from '../plugins/library.ts';
@@ -63,13 +63,13 @@ function replaceFolder(root: string, id: string, files: ZipEntry[], settle: () =
   const replaces = fs.existsSync(target);
   try {
     writeFiles(fresh, files);
-    if (replaces) fs.renameSync(target, old);
-    fs.renameSync(fresh, target);
+    if (replaces) renamePatiently(target, old);
+    renamePatiently(fresh, target);
     settle();
   } catch (error) {
     discard(fresh);
     if (!replaces || fs.existsSync(old)) discard(target);
-    if (fs.existsSync(old)) fs.renameSync(old, target);
+    if (fs.existsSync(old)) renamePatiently(old, target);
     throw error;
   }
   discard(old);
@@ -102,10 +102,10 @@ export function uninstallPlugin({
   const removed = path.join(staging, `${id}-old-${Date.now()}`);
   try {
     fs.mkdirSync(staging, { recursive: true });
-    fs.renameSync(folder, removed); // whole or not at all, also where a program holds one of its files
+    renamePatiently(folder, removed); // whole or not at all, also where a program holds one of its files
     writeRecord(root, id, null);
   } catch (error) {
-    if (fs.existsSync(removed)) fs.renameSync(removed, folder);
+    if (fs.existsSync(removed)) renamePatiently(removed, folder);
     return failure('uninstall_failed', describeError(error));
   }
   discard(removed);

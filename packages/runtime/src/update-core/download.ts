@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { patiently, transportCode, transportWords } from '#common';
+import { patiently, renamePatiently, transportCode, transportWords } from '#common';
 import type { LatestRelease } from '#contracts/updates';
 import { isAllowedUrl, type UpdateConfig } from './config.ts';
 import { describeUpdateError, type Problem, parseProblem } from './errors.ts';
@@ -96,10 +96,8 @@ export async function downloadArtifact(request: DownloadRequest): Promise<Downlo
 
 /** Gives the finished file its own name. */
 export function promoteDownload(dest: string): string {
-  patiently(() => {
-    fs.rmSync(dest, { force: true });
-    fs.renameSync(`${dest}.part`, dest);
-  });
+  patiently(() => fs.rmSync(dest, { force: true }));
+  renamePatiently(`${dest}.part`, dest);
   return dest;
 }
 

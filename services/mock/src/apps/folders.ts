@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { cutUnits, Refusal, resolveInside, serial } from '#common';
+import { cutUnits, patiently, Refusal, resolveInside, serial } from '#common';
 import { readWorkspaceDir } from '#profile';
 
 /** An app of the workspace: a folder that the agent, a template or an upgrade filled. Its name is its key everywhere. */
@@ -35,7 +35,7 @@ export function findApp(name: string): WorkspaceApp | null {
 function bringBack(name: string): boolean {
   const left = path.join(replacedRoot(), name);
   if (!isFolder(left) || isFolder(path.join(appsRoot(), name))) return false;
-  fs.renameSync(left, path.join(appsRoot(), name));
+  patiently(() => fs.renameSync(left, path.join(appsRoot(), name)));
   return true;
 }
 
