@@ -34,8 +34,9 @@ export function inspectPackage(
   return manifest.ok ? { ...manifest, files } : manifest;
 }
 
+/** On Windows a colon names a drive, or a hidden part of a file that has another name. */
 function isUnsafeName(name: string): boolean {
-  return !name || name.includes('..') || name.includes('\\') || /^(\/|[a-z]:)/i.test(name) || hidesAnother(name);
+  return !name || name.includes('..') || /^\/|[\\:]/.test(name) || hidesAnother(name);
 }
 
 /** Whether the name leads to the place of another one, and so could replace the manifest that was checked. */

@@ -154,6 +154,7 @@ test('a package that is not what it says is refused, and nothing is written', (t
     ['absolute', publisher.pack('pumps', '1.0', { '/etc/x': '' }), {}, 'unsafe_entry'],
     ['a second manifest', publisher.pack('pumps', '1.0', { './manifest.json': '{}' }), {}, 'unsafe_entry'],
     ['the same on Windows', publisher.pack('pumps', '1.0', { 'Manifest.json': '{}' }), {}, 'unsafe_entry'],
+    ['the same by another name', publisher.pack('pumps', '1.0', { 'manifest.json::$DATA': '{}' }), {}, 'unsafe_entry'],
     ['a winding way', publisher.pack('pumps', '1.0', { 'a//x': '', 'a/./y': '' }), {}, 'unsafe_entry'],
     ['a drive', publisher.pack('pumps', '1.0', { 'c:x': '' }), {}, 'unsafe_entry'],
     ['a backslash', publisher.pack('pumps', '1.0', { 'a\\x': '' }), {}, 'unsafe_entry'],
