@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -55,6 +56,16 @@ test('entries are read from the disk, whole and in part', async (t) => {
   const zip = await open(t, stored);
   assert.deepEqual(zip.names, ['empty', 'a.txt']);
   assert.equal((await zip.read('empty', 0)).length, 0);
+});
+
+test('whoever reads the beginning of a large entry can go on with the archive', async (t) => {
+  const large = randomBytes(1 << 20);
+  for (const archive of [buildZip([{ name: 'a.txt', data: large }]), deflated(large)]) {
+    const zip = await open(t, archive);
+    const { stream } = await zip.entry('a.txt');
+    assert.deepEqual(Buffer.concat(await stream({ start: 0, end: 9 }).toArray()), large.subarray(0, 10));
+    assert.deepEqual(await zip.read('a.txt', large.length), large);
+  }
 });
 
 test('an entry that holds something else than it says fails', async (t) => {

@@ -53,8 +53,7 @@ function zipFile(handle: fs.promises.FileHandle, items: Map<string, ZipItem>): Z
     requireReadable(item);
     if (method === 0 ? size !== packedSize : packedSize === 0) throw new Error('zip_bad_entry');
     const at = dataStart(item, await bytesAt(handle, headerAt, LOCAL_HEADER_BYTES));
-    const stored = (start: number, end: number) =>
-      handle.createReadStream({ start: at + start, end: at + end, autoClose: false });
+    const stored = (start: number, end: number) => Readable.from(piecesOf(handle, at + start, at + end));
     const unpacked = ({ start, end }: Range) =>
       method === 0
         ? whole(stored(start, end), end - start + 1)
@@ -90,6 +89,18 @@ async function directoryOf(handle: fs.promises.FileHandle): Promise<Map<string, 
 async function bytesAt(handle: fs.promises.FileHandle, position: number, length: number): Promise<Buffer> {
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, position);
   return buffer.subarray(0, bytesRead);
+}
+
+const PIECE_BYTES = 64 << 10;
+
+/** A stream of the handle's own would close the archive as soon as somebody has read enough of an entry. */
+async function* piecesOf(handle: fs.promises.FileHandle, start: number, end: number): AsyncGenerator<Buffer> {
+  for (let at = start; at <= end; ) {
+    const piece = await bytesAt(handle, at, Math.min(PIECE_BYTES, end + 1 - at));
+    if (piece.length === 0) return;
+    yield piece;
+    at += piece.length;
+  }
 }
 
 function inflated(packed: Readable): Readable {

@@ -99,14 +99,15 @@ test('a passage is found whatever its lines end in', async (t) => {
 });
 
 test('a search looks at every text, however large and whoever wrote it', async (t) => {
-  const { put, call } = bench(t);
+  const { place, put, call } = bench(t);
   const filler = '2026-01-05 pump idle\r\n'.repeat(60_000); // more than one piece
   put('large.log', Buffer.concat([Buffer.from(filler), gbk(`报警 77\r\n${'水位 1.2\r\n'.repeat(3)}`)]));
   put('wide.txt', wide(`${'水位 1\r\n'.repeat(90_000)}报警 77\r\n`));
-  put('marked.txt', '\ufeff报警 77');
+  fs.mkdirSync(place('out'));
+  put('out/marked.txt', '\ufeff报警 77');
   assert.deepEqual((await call('grep', { pattern: '^报警 \\d+$' })).split('\n').sort(), [
     'large.log:60001:报警 77',
-    'marked.txt:1:报警 77',
+    'out/marked.txt:1:报警 77',
     'wide.txt:90001:报警 77',
   ]);
   assert.equal(await call('grep', { pattern: '报警 78' }), '没有找到');

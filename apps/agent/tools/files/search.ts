@@ -32,7 +32,7 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const breathe = breather(); // a run that shows no sign of life for long is ended
   for (const file of filesBelow(root, (folder) => isClosed(workspace, folder))) {
     await breathe();
-    const name = path.relative(workspace.folder, file);
+    const name = path.relative(workspace.folder, file).replaceAll(path.sep, '/'); // as all other tools write paths
     const below = path.relative(root, file) || path.basename(file); // the path may name a single file
     if (input.glob && !path.matchesGlob(below, String(input.glob))) continue;
     try {
