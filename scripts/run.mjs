@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { networkSettings } from './launch/network.mjs';
+import { networkSettings } from '../packages/common/src/network.mjs';
 import { ensurePackages, root } from './launch/packages.mjs';
 
 const args = process.argv.slice(2);

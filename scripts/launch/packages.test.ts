@@ -20,8 +20,8 @@ test('packages are replaced by the very Node that lies among them, also after an
     fs.mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
     fs.writeFileSync(path.join(root, name), text);
   };
-  for (const name of ['run.mjs', 'launch/network.mjs', 'launch/packages.mjs'])
-    write(`scripts/${name}`, fs.readFileSync(path.join(codeRoot, 'scripts', name), 'utf8'));
+  for (const name of ['scripts/run.mjs', 'scripts/launch/packages.mjs', 'packages/common/src/network.mjs'])
+    write(name, fs.readFileSync(path.join(codeRoot, name), 'utf8'));
   write('scripts/hello.mjs', 'console.log(process.execPath)');
   write('npm.mjs', NPM);
   const store = path.join(folder, 'store', path.basename(process.execPath));

@@ -10,6 +10,7 @@ export * from './install-root.ts';
 export * from './journal.ts';
 export * from './json-lines.ts';
 export * from './loopback.ts';
+export * from './network.mjs';
 export * from './paths.ts';
 export * from './ports.ts';
 export * from './processes.ts';

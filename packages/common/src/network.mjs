@@ -1,9 +1,12 @@
+// The first start reads this on whatever Node the machine has, so it is plain JavaScript for Node 20.
+
 /**
  * What a program must be told to go by the machine's usual settings: the proxy in the ordinary variables, in either
  * spelling, and the certificates that the system trusts. What lies on this machine is never the proxy's.
  */
 export function networkSettings(env) {
-  const direct = [env.no_proxy || env.NO_PROXY, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join(',');
+  const named = (env.no_proxy || env.NO_PROXY || '').split(',').filter(Boolean);
+  const direct = [...new Set([...named, 'localhost', '127.0.0.1', '::1'])].join(',');
   const settings = {
     NODE_USE_ENV_PROXY: '1',
     NODE_USE_SYSTEM_CA: env.NODE_USE_SYSTEM_CA ?? '1',
