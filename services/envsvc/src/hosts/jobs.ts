@@ -23,6 +23,13 @@ interface Presence {
 /** No agent has told what came of a job. It may be done all the same, or still be under way. */
 export class Unanswered extends Error {
   override name = 'Unanswered';
+  /** It has left, or another one has come in its place; else it is merely late. */
+  readonly agentGone: boolean;
+
+  constructor(message: string, agentGone: boolean) {
+    super(message);
+    this.agentGone = agentGone;
+  }
 }
 
 /** Work for the agents of other hosts, which come and fetch it. It is lost when this process ends. */
@@ -45,7 +52,7 @@ interface Queued {
   /** Given away with the job: it may hold a whole package. */
   job: AgentJob | null;
   settle(result: AgentJobResult): void;
-  abandon(why: string): void;
+  abandon(why: string, agentGone: boolean): void;
 }
 
 /** `timeoutMs`: one limit for all work, in place of those of each kind. */
@@ -70,7 +77,7 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
       for (const [id, queued] of isAnother ? queue : []) {
         if (queued.hostId !== hostId || queued.job) continue;
         queue.delete(id);
-        queued.abandon(`agent_restarted: ${hostId}`);
+        queued.abandon(`agent_restarted: ${hostId}`, true);
       }
       if (arrives) for (const tell of listeners) tell(hostId);
     },
@@ -92,20 +99,20 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
     },
     run(hostId, action, payload) {
       const offline = `agent_offline: ${hostId}`;
-      if (!isOnline(hostId)) return Promise.reject(new Unanswered(offline));
+      if (!isOnline(hostId)) return Promise.reject(new Unanswered(offline, true));
       const limit = timeoutMs ?? LIMITS_MS[action] ?? USUAL_LIMIT_MS;
       const at = Date.now();
       const id = newId(`job_${++count}_`, 3);
       const job: AgentJob = { id, hostId, action, payload, status: 'pending', at };
       return new Promise((resolve, reject) => {
-        const abandon = (why: string) => {
+        const abandon: Queued['abandon'] = (why, agentGone) => {
           clearInterval(watch);
           giveUp(id);
-          reject(new Unanswered(why));
+          reject(new Unanswered(why, agentGone));
         };
         const watch = setInterval(() => {
-          if (Date.now() - at > limit) abandon('agent_timeout');
-          else if (!isOnline(hostId)) abandon(offline);
+          if (Date.now() - at > limit) abandon('agent_timeout', false);
+          else if (!isOnline(hostId)) abandon(offline, true);
         }, LOOK_EVERY_MS);
         const settle = (result: AgentJobResult) => {
           clearInterval(watch);

@@ -24,15 +24,20 @@ function noteRunning(vm: VmRecord, { port, pid, containerId }: Partial<BootedSer
 }
 
 /**
- * Starts again what the record says, after something else has come to nothing. Where that fails too, the record says so;
- * but while nobody over there can do anything, it stays as it is, and whoever finds them again starts it.
+ * Whether a failure says nothing about the app: who runs it has gone away. Then all stays as it is noted, and whoever
+ * finds them again goes on from there.
  */
+export async function isLeftOpen(parts: Parts, vm: VmRecord, error: unknown): Promise<boolean> {
+  return (error instanceof Unanswered && error.agentGone) || !(await parts.dispatch.isThere(vm));
+}
+
+/** Starts again what the record says, after something else has come to nothing. Where that fails too, the record says so. */
 export async function startAgain(parts: Parts, vm: VmRecord): Promise<void> {
   try {
     await boot(parts, vm);
     console.log(`[envsvc] 环境 ${vm.id} 已重新启动`);
   } catch (error) {
-    if (!(await parts.dispatch.isThere(vm))) return;
+    if (await isLeftOpen(parts, vm, error)) return;
     console.warn(`[envsvc] 环境 ${vm.id} 没能重新启动，标记为已停止：${describeError(error)}`);
     vm.status = 'stopped';
   }

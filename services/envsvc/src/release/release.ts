@@ -6,6 +6,7 @@ import { isPackage } from '../artifact-unpack.ts';
 import {
   addSnapshot,
   boot,
+  isLeftOpen,
   markDeployed,
   placeCode,
   returnTo,
@@ -66,7 +67,7 @@ export async function runRelease(parts: Parts, vmId: string, asked: DeployPayloa
     parts.unfinished.keep({ release: record({ ok: false, rolledBack: false }), ...before });
     const deployed = await log.take('部署', () => deploy(parts, vm, request));
     const healthy = deployed && (await log.take('健康检查', () => checkHealth(parts, vm)));
-    rolledBack = !healthy && (await wayBack(parts, vm, before, log));
+    rolledBack = !healthy && (await wayBack(parts, vm, before, log)) === 'back';
   }
   const failedAt = log.failedAt();
   const release = record({ ok: !failedAt, rolledBack: Boolean(rolledBack) });
@@ -90,7 +91,9 @@ export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
   if (!(await dispatch.isThere(vm))) return;
   const reached = (vm.deployedAt ?? '') > release.at ? '健康检查' : '部署';
   const log = stepLog([...release.steps, { name: reached, ok: false, ms: 0, error: '发布中断：服务或宿主停过' }]);
-  const rolledBack = await wayBack(parts, vm, note, log);
+  const end = await wayBack(parts, vm, note, log);
+  if (end === 'open') return;
+  const rolledBack = end === 'back';
   console.warn(
     `[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${rolledBack ? '已回到原版本' : '原版本没能起来'}`,
   );
@@ -146,14 +149,23 @@ async function checkHealth({ dispatch }: Parts, vm: VmRecord) {
 
 type Before = Pick<Unfinished, 'snapshotId' | 'codeId'>;
 
-/** Where the version before doesn't come up either, nothing is left to run. */
-async function wayBack(parts: Parts, vm: VmRecord, before: Before, log: StepLog): Promise<boolean> {
-  if (await log.take('自动回滚', () => goBack(parts, vm, before))) return true;
-  if (await parts.dispatch.isThere(vm)) {
-    await parts.dispatch.stopService(vm).catch(() => {});
-    settle(parts, { ...parts.store.take(vm.id), status: 'stopped' });
-  }
-  return false;
+/**
+ * `back`: the version before runs again. `down`: it doesn't come up either, and nothing runs. `open`: who runs it went
+ * away meanwhile.
+ */
+async function wayBack(parts: Parts, vm: VmRecord, before: Before, log: StepLog): Promise<'back' | 'down' | 'open'> {
+  let fault: unknown;
+  const back = await log.take('自动回滚', () =>
+    goBack(parts, vm, before).catch((error) => {
+      fault = error;
+      throw error;
+    }),
+  );
+  if (back) return 'back';
+  if (await isLeftOpen(parts, vm, fault)) return 'open';
+  await parts.dispatch.stopService(vm).catch(() => {});
+  settle(parts, { ...parts.store.take(vm.id), status: 'stopped' });
+  return 'down';
 }
 
 /** An environment that was stopped when the release came is stopped after it. */
