@@ -37,7 +37,7 @@ async function openOffice(t: TestContext, market: TestMarket, env: 'admin' | 'vi
 
 test('an environment is asked for, approved, and runs one version after another', async (t) => {
   const { market, environments, publish, client, dev, answers } = await startStation(t);
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await publish('1.0.0', slow.code, { ownerId: dev.id });
   await publish('1.1.0', 'process.exit(1);', { ownerId: dev.id });
   signIn(client.gateway, dev.token);
@@ -108,7 +108,7 @@ test('an environment is asked for, approved, and runs one version after another'
 
 test('whoever stops watching a deployment takes nothing back', async (t) => {
   const { environments, publish, client, dev, answers } = await startStation(t);
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await publish('1.0.0', slow.code, { ownerId: dev.id });
   await environments.create({ name: '联调', appId: 'pump', ownerId: dev.id });
   signIn(client.gateway, dev.token);

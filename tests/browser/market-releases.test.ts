@@ -32,7 +32,7 @@ test('a version goes to production environment by environment, comes back, and i
   const production = await startProduction(t, { settings: { MARKET_OPS_PASS: PASSWORD } });
   const { produce, publish, answers } = production;
   for (const name of ['东', '西', '北']) await produce(name);
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await publish('1.0.0');
   await publish('1.1.0', slow.code);
   await publish('2.0.0', 'process.exit(1);');

@@ -41,7 +41,7 @@ test('a developer’s app reaches its environments from the client, and a broken
   await approve('0.0.1');
   assert.deepEqual(await vms(), []);
 
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await submit('0.0.2', slow.code);
   await slow.begun();
   const wish = { name: '联调', appId: 'pump-a', reason: '试一下新版本' };

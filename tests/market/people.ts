@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { ServiceRights } from '#contracts/market-people';
 import { startGateway, type TestGateway } from '../gateway.ts';
-import { tempDir, until } from '../support.ts';
+import { serve, until } from '../support.ts';
 import { cookieOf, type TestMarket } from './market.ts';
 
 export interface TestDeveloper {
@@ -45,15 +45,17 @@ export function signIn(gateway: TestGateway, token: string): void {
  * An app that comes up only when it is told to: until then the environment service is busy with it. `code` goes into its
  * package.
  */
-export function slowApp(t: TestContext) {
-  const folder = tempDir(t);
-  const [begun, go] = ['begun', 'go'].map((name) => path.join(folder, name)) as [string, string];
-  const code = `
-    fs.writeFileSync(${JSON.stringify(begun)}, '');
-    while (!fs.existsSync(${JSON.stringify(go)})) await new Promise((next) => setTimeout(next, 20));`;
+export async function slowApp(t: TestContext) {
+  const told = Promise.withResolvers<void>();
+  let asked = false;
+  const url = await serve(t, async (_, res) => {
+    asked = true;
+    await told.promise;
+    res.end();
+  });
   return {
-    code,
-    begun: () => until('the start of the slow app', () => fs.existsSync(begun)),
-    go: () => fs.writeFileSync(go, ''),
+    code: `await fetch('${url}');`,
+    begun: () => until('the start of the slow app', () => asked),
+    go: () => told.resolve(),
   };
 }

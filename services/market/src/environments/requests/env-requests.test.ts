@@ -14,7 +14,7 @@ const WISH = { name: '联调', appId: 'pump', reason: '联调水泵后端' };
 test('a request from the client becomes one environment, however often it is approved', async (t) => {
   const { market, environments, publish } = await startProduction(t);
   const owner = await developer(market, 'owner@example.com');
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await publish('1.0.0', slow.code, { ownerId: owner.id });
   const client = await clientOf(t, market, owner);
   const step = async (action: string, body = {}) => {

@@ -207,7 +207,7 @@ test('a version runs where it has come far enough for', async (t) => {
 test('lists don’t wait for owners to be noted while the service is busy', async (t) => {
   const { market, environments, publish } = await startProduction(t);
   const dev = await developer(market, 'dev@example.com');
-  const slow = slowApp(t);
+  const slow = await slowApp(t);
   await publish('1.0.0', slow.code, { ownerId: dev.id });
   const { id } = await environments.create({ name: '忙', appId: 'pump', ownerId: dev.id });
   await environments.create({ name: '旧', appId: 'pump' });
