@@ -25,7 +25,7 @@ export interface FetchResult {
   headers: Headers;
   /** Why no whole reply came: 'timeout', 'aborted', 'invalid_header' or the transport's code, as 'ECONNREFUSED'. */
   error: string;
-  /** The same in words, as the transport put it. */
+  /** The same in words that people may read. */
   detail: string;
 }
 
@@ -52,7 +52,7 @@ export async function fetchJson(url: string | URL, options: FetchOptions = {}): 
     return { ...result, ok: reply.ok, json: parseJson(text), text, error: '', detail: '' };
   } catch (fault) {
     const error = limit.aborted ? 'timeout' : options.signal?.aborted ? 'aborted' : transportCode(fault);
-    return { ...result, error, detail: transportWords(fault) };
+    return { ...result, error, detail: error === 'timeout' ? silenceText(timeoutMs) : transportWords(fault) };
   }
 }
 
@@ -63,6 +63,10 @@ function headersOf(headers: Record<string, string> | undefined): Headers | null 
   } catch {
     return null;
   }
+}
+
+export function silenceText(limitMs: number): string {
+  return `${limitMs / 1000} 秒内没有应答`;
 }
 
 /** The first text code along a fault's chain of causes, else its message. */

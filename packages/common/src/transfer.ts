@@ -1,7 +1,7 @@
 import type { ClientRequest, IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { type FetchResult, transportCode } from './fetch.ts';
+import { type FetchResult, silenceText, transportCode } from './fetch.ts';
 import { describeError, parseJson } from './text.ts';
 
 export interface TransferOptions {
@@ -77,7 +77,7 @@ async function ask(url: URL, options: TransferOptions): Promise<IncomingMessage>
       resolve(begun);
     });
     request.on('timeout', () => {
-      const fault = Object.assign(new Error('timeout'), { code: 'timeout' });
+      const fault = Object.assign(new Error(silenceText(silenceMs)), { code: 'timeout' });
       reply?.destroy(fault); // else its reader only learns that the line broke
       request.destroy(fault);
     });

@@ -3,7 +3,7 @@ import type { PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
 import { keeperIndex } from './apps/owners.ts';
 import type { Deployment } from './apps/release/deployment.ts';
-import { allEnvironments, ENV_TIMEOUT_MS } from './environments/all-environments.ts';
+import { allEnvironments, ENV_TIMEOUT_MS, environmentsAway } from './environments/all-environments.ts';
 import type { EnvironmentClient } from './environments/client.ts';
 import { createEnvActions } from './environments/scope/actions.ts';
 import { type BackfillResult, createOwnerBackfill } from './environments/scope/backfill.ts';
@@ -33,6 +33,8 @@ interface Collaborators {
   deployment: Deployment;
 }
 
+const AWAY = '环境服务不可达，暂不能读取环境';
+
 export function createEnvScope(dataRoot: string, collaborators: Collaborators): EnvScope {
   const { identities, backOffice, environments, deployment } = collaborators;
   const backfill = createOwnerBackfill(dataRoot, environments);
@@ -51,8 +53,9 @@ export function createEnvScope(dataRoot: string, collaborators: Collaborators): 
     create: (who, body) => createEnvironment(dataRoot, environments, who, body),
     act: async (who, envId, action, body) => act(who, (await visible(who, envId)).vm, action, body),
     async list(who) {
-      await backfill.runByTheWay();
-      const vms = await allEnvironments(environments, '环境服务不可达，暂不能读取环境');
+      const missed = await backfill.runByTheWay();
+      if (missed) throw environmentsAway(missed, AWAY);
+      const vms = await allEnvironments(environments, AWAY);
       const apps = await keeperIndex(dataRoot);
       const rows = vms.map((vm) => viewOf(vm, apps.get(vm.appId ?? ''))).filter((row) => isVisible(row, who));
       const { role, scope, canWrite, prodAllowed, actor } = who;

@@ -5,11 +5,17 @@ import { replaceFile } from '#common';
 import { generateKeyPair } from '../src/sign.ts';
 import { optionIn, runTool } from './command-line.ts';
 
+const USAGE = '用法：market-keygen [--out <目录>]';
+
 void runTool(makeKeys);
 
 function makeKeys(args: string[]): number {
+  if (args.includes('--help')) {
+    console.log(USAGE);
+    return 0;
+  }
   const named = optionIn(args, '--out');
-  if (args.includes('--out') && !named) throw new Error('用法：market-keygen [--out <目录>]');
+  if (args.length !== (named ? 2 : 0)) throw new Error(USAGE); // a slip of the pen must not replace keys in use
   const folder = path.resolve(named ?? 'keys/dev');
   const [privateFile, publicFile] = ['private.pem', 'public.pem'].map((name) => path.join(folder, name)) as [
     string,

@@ -78,6 +78,7 @@ test('a tool says what it lacks, and writes nothing then', async (t) => {
   write(folder, { 'app/manifest.json': JSON.stringify(nameless), 'bad/manifest.json': '{', 'x.vapp': 'x' });
   for (const [tool, args, message] of [
     ['market-keygen', '--out', /^用法：/],
+    ['market-keygen', '-out keys', /^用法：/],
     ['market-pack', '--dir app', /^用法：/],
     ['market-pack', '--dir app --out new.vapp', /^manifest 缺少必填字段：name$/m],
     ['market-pack', '--dir bad --out new.vapp', /^读不到合法 manifest\.json（.*bad\/manifest\.json）：/],
@@ -89,5 +90,7 @@ test('a tool says what it lacks, and writes nothing then', async (t) => {
     assert.deepEqual([code, stdout], [1, ''], `${tool} ${args}`);
     assert.match(stderr, message);
   }
+  const help = await toolIn(folder)('market-keygen', '--help');
+  assert.deepEqual([help.code, help.stdout], [0, '用法：market-keygen [--out <目录>]\n']);
   assert.deepEqual(fs.readdirSync(folder).sort(), ['app', 'bad', 'x.vapp']);
 });

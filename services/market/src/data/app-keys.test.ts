@@ -79,7 +79,8 @@ test('an administrator issues a key, sees it again and finds all that were issue
   const other = (await data.send('POST', '/data/v1/keys', elsewhere, dataAdmin)).body.data.keyId;
   const list = async (query = '') => {
     const { body } = await restarted.get(`${API}/app-keys${query}`, admin);
-    return body.keys.map((one: { keyId: string; vaulted: boolean }) => [one.keyId, one.vaulted]);
+    const keys = body.keys.map((one: { keyId: string; vaulted: boolean }) => [one.keyId, one.vaulted]);
+    return body.incomplete ? [...keys, 'incomplete'] : keys;
   };
   assert.deepEqual(await list(), [
     [other, false],
@@ -90,7 +91,7 @@ test('an administrator issues a key, sees it again and finds all that were issue
   assert.equal((await keysAtData('pump-b'))[0]!.status, 'revoked');
 
   await data.kill();
-  assert.deepEqual(await list(), [[keyId, true]]);
+  assert.deepEqual(await list(), [[keyId, true], 'incomplete']);
   const refused = await restarted.send('POST', `${API}/app-keys/${keyId}/revoke`, {}, admin);
   assert.deepEqual([refused.status, refused.body.error], [502, 'data_unreachable']);
   assert.equal((await restarted.get(`${API}/app-keys/${keyId}/reveal`, admin)).status, 200);

@@ -9,8 +9,8 @@ export interface AppKeyIssuing {
   issueAppKey(terms: KeyTerms): Promise<IssuedAppKey>;
   /** Revokes a key where it counts first. Refused when neither side knows it. */
   revokeAppKey(keyId: string, revocation: { by: string; reason: string | null }): Promise<void>;
-  /** The market's keys, and those that the data service has beside them as far as it answers. */
-  listAppKeys(filter: KeyFilter): Promise<(AppKeyView | KeyElsewhere)[]>;
+  /** The market's keys, and those that the data service has beside them. */
+  listAppKeys(filter: KeyFilter): Promise<{ keys: (AppKeyView | KeyElsewhere)[]; incomplete: boolean }>;
 }
 
 export interface KeyTerms {
@@ -89,9 +89,11 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
     async listAppKeys(filter) {
       const own = listKeys(dataRoot, filter);
       const known = new Set(own.map(({ keyId }) => keyId));
-      const others = (await keysAtData(channel, filter)).filter(({ keyId }) => !known.has(String(keyId)));
+      const found = await keysAtData(channel, filter);
+      const others = (found ?? []).filter(({ keyId }) => !known.has(String(keyId)));
       const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }) as KeyElsewhere);
-      return [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
+      const keys = [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
+      return { keys, incomplete: found === null };
     },
   };
 }
@@ -106,12 +108,15 @@ function requireVault(dataRoot: string): void {
   }
 }
 
-async function keysAtData(channel: DataChannel, filter: KeyFilter): Promise<Record<string, unknown>[]> {
+/** Null when it doesn't tell: the market's own keys can be managed without it. */
+async function keysAtData(channel: DataChannel, filter: KeyFilter): Promise<Record<string, unknown>[] | null> {
   if (!channel.configured) return [];
   const query = new URLSearchParams(Object.entries(filter).filter(([, value]) => value)).toString();
   try {
-    return recordsIn((await channel.dataAdminFetch(`/data/v1/keys${query && `?${query}`}`)).data.keys);
-  } catch {
-    return []; // the market's own keys can be managed without the data service
+    const { ok, data } = await channel.dataAdminFetch(`/data/v1/keys${query && `?${query}`}`);
+    return ok && Array.isArray(data.keys) ? recordsIn(data.keys) : null;
+  } catch (error) {
+    if (error instanceof Refusal) return null;
+    throw error;
   }
 }

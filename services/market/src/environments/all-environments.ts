@@ -20,9 +20,16 @@ export async function readEnvironments(
 
 /** The same for a page; refuses in the caller's words when the service can't tell. */
 export async function allEnvironments(environments: EnvironmentClient, message: string): Promise<PublicVm[]> {
-  const { data, status, reason } = await readEnvironments(environments);
-  if (data) return data;
-  if (reason === 'env_not_configured') throw new RelayedRefusal(503, reason, message);
+  const reply = await readEnvironments(environments);
+  if (reply.data) return reply.data;
+  throw environmentsAway(reply, message);
+}
+
+export function environmentsAway(
+  { status, reason }: Pick<EnvironmentReply<unknown>, 'status' | 'reason'>,
+  message: string,
+): RelayedRefusal {
+  if (reason === 'env_not_configured') return new RelayedRefusal(503, reason, message);
   // a lower status would be taken for the caller's own fault, and 401 for an ended session
-  throw new RelayedRefusal(status >= 500 ? status : 502, 'env_unreachable', message);
+  return new RelayedRefusal(status >= 500 ? status : 502, 'env_unreachable', message);
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { startUpstream } from '#tests/doubles/upstream';
 import { API, admin, said, startMarket } from '#tests/market/market';
 import { publish } from '#tests/market/versions';
 import { serve } from '#tests/support';
@@ -38,4 +39,11 @@ test('whatever answers in place of the environment service, nobody is told that 
   }
   reply = { status: 200, body: '{"data":{"vms":[null,{"id":"vm_1","appId":"pump-a","snapshots":[]}]}}' };
   assert.equal((await market.get(`${API}/center/my-envs`, admin)).body.rows.length, 1);
+});
+
+test('an environment service that says nothing is waited for once', async (t) => {
+  const silent = await startUpstream(t, { 'GET /env/vms': { hang: true } });
+  const market = await startMarket(t, { MARKET_ENV_BASE: silent.url });
+  assert.equal(await said(market.get(`${API}/center/my-envs`, admin)), '502 env_unreachable');
+  assert.equal(silent.requests.length, 1);
 });

@@ -15,26 +15,39 @@ interface BackfillCounts {
   changed: { envId: string; appId: string; ownerId: string }[];
 }
 
-export type BackfillResult = BackfillCounts & ({ ok: true } | { ok: false; reason: string });
+export type BackfillResult = BackfillCounts & ({ ok: true } | MissedEnvironments);
+
+/** Nobody could tell which environments there are. */
+interface MissedEnvironments {
+  ok: false;
+  /** Of the environment service's reply; 0 when none came. */
+  status: number;
+  reason: string;
+}
 
 /** Writes into older environments who owns them, as the market knows it from their apps. */
 interface OwnerBackfill {
   run(options?: { dryRun?: boolean }): Promise<BackfillResult>;
-  /** The same by the way, at most once a minute. Whoever lists environments waits only a moment for it. */
-  runByTheWay(): Promise<void>;
+  /**
+   * The same by the way, at most once a minute. Whoever lists environments waits only a moment for it, and hears when
+   * they can't be read, which would take as long once more.
+   */
+  runByTheWay(): Promise<MissedEnvironments | null>;
 }
 
 const BACKFILL_THROTTLE_MS = 60_000;
+/** A little longer than a reading takes that comes to nothing. */
+const PATIENCE_MS = ENV_TIMEOUT_MS + 200;
 const MOST_NAMED = 20;
 
 export function createOwnerBackfill(dataRoot: string, environments: EnvironmentClient): OwnerBackfill {
   let finishedAt = 0;
-  let current: Promise<unknown> | null = null;
+  let current: Promise<BackfillResult | null> | null = null;
 
   async function run({ dryRun = false } = {}): Promise<BackfillResult> {
     const counts: BackfillCounts = { checked: 0, filled: 0, unowned: 0, failed: 0, changed: [] };
-    const { data: vms, reason } = await readEnvironments(environments);
-    if (!vms) return { ok: false, reason, ...counts };
+    const { data: vms, status, reason } = await readEnvironments(environments);
+    if (!vms) return { ok: false, status, reason, ...counts };
     const keepers = await keeperIndex(dataRoot);
     for (const { id: envId, appId, ownerId: known } of vms) {
       counts.checked++;
@@ -61,13 +74,17 @@ export function createOwnerBackfill(dataRoot: string, environments: EnvironmentC
   return {
     run,
     async runByTheWay() {
-      if (Date.now() - finishedAt < BACKFILL_THROTTLE_MS) return;
+      if (Date.now() - finishedAt < BACKFILL_THROTTLE_MS) return null;
       current ??= run()
-        .catch((error) => console.warn(`[market] 环境 owner 回填失败（不影响读）: ${describeError(error)}`))
+        .catch((error) => {
+          console.warn(`[market] 环境 owner 回填失败（不影响读）: ${describeError(error)}`);
+          return null;
+        })
         .finally(() => {
           current = null;
         });
-      await Promise.race([current, wait(ENV_TIMEOUT_MS, undefined, { ref: false })]);
+      const result = await Promise.race([current, wait(PATIENCE_MS, null, { ref: false })]);
+      return result?.ok === false ? result : null;
     },
   };
 }

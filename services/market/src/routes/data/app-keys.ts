@@ -17,8 +17,8 @@ export function appKeyRoutes({ settings, identities, dataChannel, appKeys }: Par
 
   return routeGroup({ caller: admin, statuses: { admin_required: 403 } }, [
     route('GET', path, {}, async ({ query: { appId, status, kind } }) => {
-      const keys = await appKeys.listAppKeys({ appId, status, kind });
-      return { count: keys.length, keys };
+      const { keys, incomplete } = await appKeys.listAppKeys({ appId, status, kind });
+      return { count: keys.length, keys, ...(incomplete && { incomplete }) };
     }),
     route('POST', path, {}, async ({ body }) => {
       dataChannel.requireConfigured();
