@@ -3,6 +3,7 @@ import { createHost, type Host } from './host.ts';
 import { pageCalls, updateCalls } from './page-calls/index.ts';
 import { createChromiumPlatform } from './platform/chromium.ts';
 import type { HostPlatform } from './platform/host-platform.ts';
+import { ownAddresses } from './start/addresses.ts';
 import { boot } from './start/boot.ts';
 import type { Log } from './start/children.ts';
 import { claimBaseKey } from './start/data-key.ts';
@@ -21,6 +22,8 @@ export async function startHost(platform: HostPlatform, log: Log): Promise<void>
   const updater = await setupUpdater(host);
   Object.assign(host.calls, updateCalls(updater, host.appVersion));
   if (await handsOver(updater, log)) process.exit(0);
+  // Only now: a new version is started with the settings that this one was given, and finds the network by itself.
+  await platform.joinNetwork(ownAddresses()).catch((fault) => log('系统网络设置读取失败：', describeError(fault)));
   await claimBaseKey(log).catch((fault) => log('领取环境开发 KEY 失败（按未配置启动）:', describeError(fault)));
   Object.assign(host.calls, pageCalls(host));
   let isOpen = false;

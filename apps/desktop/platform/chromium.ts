@@ -6,7 +6,7 @@ import type { HostPlatform } from './host-platform.ts';
 import { chooseSaveFile, showMessage } from './system/dialogs.ts';
 import { downloadsFolder } from './system/folders.ts';
 import { claimFolder } from './system/instance.ts';
-import { systemFetch } from './system/network.ts';
+import { joinNetwork } from './system/network.ts';
 import { open, showInFolder } from './system/open.ts';
 import { loginItem } from './tray/login-item.ts';
 import type { SystemTray } from './tray/system-tray.ts';
@@ -54,7 +54,7 @@ export function createChromiumPlatform(): HostPlatform {
     showInFolder,
     open,
     downloadsFolder,
-    fetch: systemFetch,
+    joinNetwork,
     async end() {
       tray?.end();
       await window?.end();

@@ -26,8 +26,11 @@ export interface HostPlatform {
   /** Opens a file, a folder or a web address with the program that the user has for it. Fails when there is none. */
   open(target: string): Promise<void>;
   downloadsFolder(): Promise<string>;
-  /** Goes through the system's proxy and trusts the certificates that the system trusts. */
-  fetch: typeof fetch;
+  /**
+   * Lets this program, and every one that it starts, go through the system's proxy and trust the certificates that the
+   * system trusts. `addresses` are those that will be asked.
+   */
+  joinNetwork(addresses: string[]): Promise<void>;
   /** Closes the window, the tray and everything else of this platform. */
   end(): Promise<void>;
 }

@@ -7,7 +7,7 @@ const BUSY_LIMIT_MS = 1500;
 
 /** The updater; null when it can't be had. The client then runs all the same, and is updated by hand. */
 export async function setupUpdater(host: Host): Promise<Updater | null> {
-  const { settings, platform, shell, log } = host;
+  const { settings, shell, log } = host;
   try {
     const [core, { createUpdater }] = await Promise.all([import('#runtime/update-core'), import('../updater.ts')]);
     const updater = createUpdater({
@@ -19,7 +19,6 @@ export async function setupUpdater(host: Host): Promise<Updater | null> {
       rootDir: codeRoot,
       config: core.readUpdateConfig(codeRoot).config,
       runtimeExe: resolveNode(),
-      fetchImpl: platform.fetch,
       isBusy: () => isGatewayBusy(settings.gateway),
       quit: () => void host.quit(),
       logger: log,

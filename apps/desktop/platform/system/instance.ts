@@ -3,6 +3,7 @@ import { connect, createServer } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import { keepFileLock, sha256 } from '#common';
+import { powershell } from './powershell.ts';
 
 /**
  * Makes this process the only one over a folder until it ends. False when another one is; that one is told that somebody
@@ -11,6 +12,7 @@ import { keepFileLock, sha256 } from '#common';
 export async function claimFolder(folder: string, onSecondStart: () => void): Promise<boolean> {
   const door = doorOf(folder);
   if (!keepFileLock(path.join(folder, 'instance'))) {
+    if (process.platform === 'win32') await powershell(LET_FORWARD).catch(() => {});
     await knock(door);
     return false;
   }
@@ -23,6 +25,11 @@ export async function claimFolder(folder: string, onSecondStart: () => void): Pr
   server.listen(door).unref();
   return true;
 }
+
+/** Windows lets only what the user has just clicked come to the front. This passes it on to the window that is there. */
+const LET_FORWARD = `Add-Type -Namespace Tarnello -Name Front -MemberDefinition '
+  [DllImport("user32.dll")] public static extern bool AllowSetForegroundWindow(int process);'
+  [void][Tarnello.Front]::AllowSetForegroundWindow(-1)`;
 
 function knock(door: string): Promise<void> {
   return new Promise((resolve) => {

@@ -1,15 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { serve, setEnv } from '#tests/support';
-import { proxyOf, systemFetch } from './network.ts';
+import { joinNetwork, proxyByScript, proxyOf } from './network.ts';
 
-test('downloads go through the system’s proxy, what is on this machine does not', async (t) => {
+test('what goes out goes through the system’s proxy, what is on this machine does not', async (t) => {
   const proxy = await serve(t, (req, res) => res.end(`by proxy: ${req.url}`));
   const own = await serve(t, (_, res) => res.end('direct'));
-  setEnv(t, { http_proxy: proxy, no_proxy: 'other.example', NO_PROXY: undefined });
-  const text = async (url: string) => (await systemFetch(url)).text();
+  const changed = [
+    'no_proxy',
+    'NO_PROXY',
+    'HTTP_PROXY',
+    'NODE_USE_ENV_PROXY',
+    'NODE_USE_SYSTEM_CA',
+    'UV_THREADPOOL_SIZE',
+  ];
+  setEnv(t, { ...Object.fromEntries(changed.map((name) => [name, undefined])), http_proxy: proxy });
+  await joinNetwork([]);
+  const text = async (url: string) => (await fetch(url)).text();
   assert.equal(await text('http://updates.example/a.exe'), 'by proxy: http://updates.example/a.exe');
   assert.equal(await text(own), 'direct');
+  assert.equal(process.env.NODE_USE_ENV_PROXY, '1', 'the servers that are started next hear of it');
 });
 
 test('the proxy of Windows is read as its settings name it', () => {
@@ -20,11 +30,24 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
     ProxyOverride    REG_SZ    *.metro.example;10.0.0.1;<local>\r
 `;
   const no_proxy = '*.metro.example,10.0.0.1';
-  const cases: [text: string, proxy: object | null][] = [
-    [listing(0, 'proxy:8080'), null],
-    [listing(1, ''), null],
+  const cases: [text: string, proxy: object][] = [
+    [listing(0, 'proxy:8080'), {}],
+    [listing(1, ''), {}],
     [listing(1, 'proxy:8080'), { http_proxy: 'http://proxy:8080', https_proxy: 'http://proxy:8080', no_proxy }],
     [listing(1, 'http=a:1;https=b:2;ftp=c:3'), { http_proxy: 'http://a:1', https_proxy: 'http://b:2', no_proxy }],
   ];
   for (const [text, proxy] of cases) assert.deepEqual(proxyOf(text), proxy, text);
+});
+
+test('a proxy script is asked for every address, and what it lets through directly stays direct', async () => {
+  const script = async (addresses: string[]) =>
+    addresses.map((address) => (address.includes('.metro.example') ? address : 'http://proxy:3128/'));
+  const addresses = ['https://market.metro.example/m', 'https://model.example/anthropic', 'http://data.metro.example/'];
+  assert.deepEqual(await proxyByScript(addresses, script), {
+    http_proxy: undefined,
+    https_proxy: 'http://proxy:3128/',
+    no_proxy: 'market.metro.example,data.metro.example',
+  });
+  const none = { http_proxy: undefined, https_proxy: undefined, no_proxy: '' };
+  assert.deepEqual(await proxyByScript(addresses, () => Promise.reject(new Error('forbidden'))), none);
 });

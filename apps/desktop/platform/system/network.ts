@@ -1,46 +1,73 @@
 import http from 'node:http';
 import tls from 'node:tls';
-import { runChild } from '#common';
+import { networkSettings, runChild } from '#common';
+import { powershell } from './powershell.ts';
 
-let ready: Promise<void> | undefined;
-
-/** `fetch` by way of the system's proxy, which also trusts the certificates that the system trusts. */
-export const systemFetch: typeof fetch = async (...request) => {
-  ready ??= useSystemNetwork();
-  await ready;
-  return fetch(...request);
-};
-
-const OWN_MACHINE = 'localhost,127.0.0.1,::1';
-
-async function useSystemNetwork(): Promise<void> {
+/**
+ * Lets this program, and every one that it starts, go by the system's proxy and trust the certificates that the system
+ * trusts. `addresses` are those that will be asked: a proxy script answers for each of them.
+ */
+export async function joinNetwork(addresses: string[]): Promise<void> {
+  const { env } = process;
+  const isNamed = ['http_proxy', 'https_proxy'].some((name) => env[name] || env[name.toUpperCase()]);
+  const found = process.platform === 'win32' && !isNamed ? await windowsProxy(addresses) : {};
+  Object.assign(env, networkSettings({ ...env, ...found }));
+  http.setGlobalProxyFromEnv(env);
   const certificates = [...tls.getCACertificates('default'), ...tls.getCACertificates('system')];
   tls.setDefaultCACertificates([...new Set(certificates)]);
-  const proxy = process.platform === 'win32' ? await windowsProxy() : process.env;
-  const no_proxy = [proxy.no_proxy ?? proxy.NO_PROXY, OWN_MACHINE].filter(Boolean).join(',');
-  http.setGlobalProxyFromEnv({ ...proxy, no_proxy });
 }
 
-/** The proxy that the user has set in Windows, in the form in which other systems say it. */
-async function windowsProxy(): Promise<NodeJS.ProcessEnv> {
+/** The proxy that the user, or a company's rules, have set in Windows, in the form in which other systems say it. */
+async function windowsProxy(addresses: string[]): Promise<NodeJS.ProcessEnv> {
   const place = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
   const { stdout } = await runChild('reg', ['query', place]);
-  return proxyOf(stdout) ?? process.env;
+  return hasScript(stdout) ? proxyByScript([...addresses, ...ANYWHERE], askScript) : proxyOf(stdout);
 }
 
-/** Reads the listing of Windows' internet settings; null when no proxy is in use. */
-export function proxyOf(listing: string): NodeJS.ProcessEnv | null {
-  const value = (name: string) => new RegExp(`^ *${name} +REG_\\w+ +(\\S.*?)\\s*$`, 'm').exec(listing)?.[1] ?? '';
-  const server = value('ProxyServer');
-  if (Number(value('ProxyEnable')) !== 1 || !server) return null;
+const valueIn = (listing: string, name: string) =>
+  new RegExp(`^ *${name} +REG_\\w+ +(\\S.*?)\\s*$`, 'm').exec(listing)?.[1] ?? '';
+
+const hasScript = (listing: string) => valueIn(listing, 'AutoConfigURL') !== '';
+
+/** Reads the listing of Windows' internet settings. */
+export function proxyOf(listing: string): NodeJS.ProcessEnv {
+  const server = valueIn(listing, 'ProxyServer');
+  if (Number(valueIn(listing, 'ProxyEnable')) !== 1 || !server) return {};
   // One address for everything, or `http=…;https=…`
   const named = Object.fromEntries(server.split(';').map((part) => part.split('=')));
   const address = (kind: string) => {
     const found = server.includes('=') ? named[kind] : server;
     return found && (found.includes('://') ? found : `http://${found}`);
   };
-  const direct = value('ProxyOverride')
+  const direct = valueIn(listing, 'ProxyOverride')
     .split(';')
     .filter((host) => host && host !== '<local>');
   return { http_proxy: address('http'), https_proxy: address('https'), no_proxy: direct.join(',') };
+}
+
+/** For the way to what nobody has named yet. */
+const ANYWHERE = ['https://example.com/', 'http://example.com/'];
+
+/**
+ * Other programs know one proxy for everything, but for the hosts that need none. `ask` gives the proxy of each address,
+ * or the address itself.
+ */
+export async function proxyByScript(
+  addresses: string[],
+  ask: (addresses: string[]) => Promise<string[]>,
+): Promise<NodeJS.ProcessEnv> {
+  const ways = new Map<string, string>();
+  const answers = await ask(addresses).catch(() => []); // a policy may forbid the question
+  for (const [at, answer] of answers.entries()) ways.set(addresses[at]!, answer);
+  const isDirect = ([address, way]: [string, string]) => new URL(way).host === new URL(address).host;
+  const proxied = [...ways].filter((way) => !isDirect(way));
+  const first = (kind: string) => proxied.find(([address]) => address.startsWith(kind))?.[1];
+  const direct = [...ways].filter(isDirect).map(([address]) => new URL(address).hostname);
+  return { http_proxy: first('http:'), https_proxy: first('https:'), no_proxy: [...new Set(direct)].join(',') };
+}
+
+async function askScript(addresses: string[]): Promise<string[]> {
+  const script = `$proxy = [Net.WebRequest]::GetSystemWebProxy()
+    $env:ADDRESSES -split ' ' | ForEach-Object { $proxy.GetProxy($_).AbsoluteUri }`;
+  return (await powershell(script, { ADDRESSES: addresses.join(' ') })).split(/\s+/);
 }
