@@ -230,6 +230,15 @@ test('a form sends once, and says what is wrong where it is wrong', async (t) =>
   );
 });
 
+test('a browser that is too old says which version the page needs', async (t) => {
+  const { page } = await openConsole(t, '');
+  await page.addInitScript(`
+    delete HTMLElement.prototype.popover;
+    addEventListener('error', (event) => event.preventDefault());`);
+  await page.reload();
+  await page.getByText('这个浏览器太旧，打不开本页。请更新到 Edge / Chrome 114、Firefox 128 或更新的版本。').waitFor();
+});
+
 test('on a narrow screen the page never scrolls sideways, and every action is in reach', async (t) => {
   const { page } = await openConsole(t, '?column#/pumps');
   await page.setViewportSize({ width: 900, height: 700 });

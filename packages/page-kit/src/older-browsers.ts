@@ -37,6 +37,7 @@ Uint8Array.prototype.toHex ??= function (this: Uint8Array) {
 
 if (!('popover' in HTMLElement.prototype)) {
   const text = '这个浏览器太旧，打不开本页。请更新到 Edge / Chrome 114、Firefox 128 或更新的版本。';
+  document.head.replaceChildren(); // the layout has no place for it
   document.body.replaceChildren(text);
   throw new Error(text);
 }
