@@ -182,6 +182,22 @@ test('a session that has expired leads back to where one was', async (t) => {
   assert.equal(body.users.find(({ id }: { id: string }) => id === user.id).services.env, 'admin');
 });
 
+test('nobody is asked to sign in again because the market gives no answer', async (t) => {
+  const market = await startWithConsole(t);
+  const page = await openPage(t, `${market.url}/market/console/`);
+  await signIn(page);
+  await says(page, '市场版本');
+  await page.route('**/console/me', (route) => route.fulfill({ status: 502, body: '' }));
+  await page.route('**/env/alerts?*', () => {}); // the environment service hangs
+  await page.reload();
+  await says(page, '应用市场没有应答，请稍后再试');
+  assert.equal(await page.getByRole('dialog').count(), 0);
+  await page.unroute('**/console/me');
+  await button(page, '重试').click();
+  await page.getByRole('link', { name: /^KEY 30 天内到期 0 / }).waitFor();
+  await page.getByRole('link', { name: /^环境异常 … / }).waitFor();
+});
+
 test('another page may send somebody here to sign in, and a program’s token lasts as long as the tab', async (t) => {
   const market = await startWithConsole(t);
   const page = await openPage(

@@ -68,6 +68,12 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
   assert.equal((await data.get('/data/v1/me', { 'x-data-api-key': key })).status, 403);
   await button(own, '详情').click();
   await page.getByRole('dialog', { name: 'KEY 详情' }).getByText('例行轮换').waitFor();
+  await page.keyboard.press('Escape');
+
+  await data.kill();
+  await button(page, '刷新').click();
+  await says(page, /^数据服务没有应答：这里只有市场保管的 KEY/);
+  await says(page, '至少 1 把 · 30 天内到期 0 把');
 });
 
 test('requests for data are decided once, whoever else decides meanwhile', async (t) => {
@@ -109,6 +115,7 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await reason.fill('范围太大');
   await button(page.getByRole('dialog'), '驳回').click();
   await button(row(page, /查看泵房水位/), '通过').click();
+  await page.getByRole('dialog').getByText('授权不会自动到期，需要时请收回。').waitFor();
   await button(page.getByRole('dialog'), '确认通过').click();
   await says(page, '待审批 0 条（');
   const { requests } = (await market.get(`${API}/app-key-requests`, admin)).body;

@@ -63,6 +63,7 @@ test('a reviewer tries a version out, confirms what no machine can, and publishe
   await dialog.getByText(/（管理员已确认：已在现场试过）$/).waitFor();
   await button(dialog, '通过并发布').dblclick();
   await says(page, '已发布 pump-a@1.0.0');
+  await says(page, 'pump-a 还没有公开：管理员在应用的「版本」里点「发布到线上」后，访客才能看到');
   await says(page, '当前没有待审版本');
   assert.equal(await page.getByText('已不在待审队列').count(), 0);
   assert.equal(new URL(page.url()).hash, '#/reviews');

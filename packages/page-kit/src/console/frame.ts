@@ -59,7 +59,7 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
   let rooms: Room[] = [];
   let open: Room | undefined;
 
-  const redraw = mount(element, () => frameView(options, views, rooms, open));
+  const redraw = mount(element, () => frameView(options, views, rooms, open, () => redraw()));
   const redrawAll = () => {
     redraw();
     open?.redraw();
@@ -99,7 +99,7 @@ export function consoleFrame(options: ConsoleOptions): ConsoleFrame {
     requestAnimationFrame(() => open?.element.focus({ preventScroll: true })); // by then it is drawn
   });
   session?.onChange(welcome);
-  if (session) void session.start();
+  if (session) void session.start().then(redraw);
   else welcome(null);
   return { redraw: redrawAll };
 }
@@ -126,6 +126,7 @@ function frameView(
   views: readonly (View | ViewLink)[],
   rooms: readonly Room[],
   open: Room | undefined,
+  redraw: () => void,
 ): TemplateResult {
   const { title, subtitle, mark, markText = '', session, signOutLabel = () => '退出登录', bar, foot } = options;
   return html`
@@ -142,8 +143,13 @@ function frameView(
       ${navigation(views, open?.view)}
       ${foot ? html`<div class="foot hint">${foot()}</div>` : nothing}
     </nav>
-    <main>${open ? rooms.map(({ element }) => element) : pageState({ state: 'loading', text: `${title}加载中…` })}</main>
+    <main>${open ? rooms.map(({ element }) => element) : beforeViews(options, redraw)}</main>
   `;
+}
+
+function beforeViews({ title, session }: ConsoleOptions, redraw: () => void): TemplateResult {
+  if (!session?.fault) return pageState({ state: 'loading', text: `${title}加载中…` });
+  return pageState({ state: 'failed', text: session.fault, act: () => session.start().then(redraw) });
 }
 
 function personView({ name, role, hint = name }: Person, session: Session, label: string): TemplateResult {

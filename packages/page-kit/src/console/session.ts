@@ -27,8 +27,8 @@ export interface SignIn<Fields extends readonly Field[]> {
 }
 
 export interface SessionOptions<Fields extends readonly Field[]> {
-  /** Who is signed in already, by a cookie of earlier; null when nobody is. */
-  who: () => Promise<Person | null>;
+  /** Who is signed in already, by a cookie of earlier; null when nobody is, and a text when nobody can tell. */
+  who: () => Promise<Person | null | string>;
   /** The log-in screen, or a function that leads to a page elsewhere where one logs in. */
   signIn: SignIn<Fields> | (() => void);
   /** A reply that is refused leaves the person signed in. */
@@ -40,6 +40,8 @@ export interface SessionOptions<Fields extends readonly Field[]> {
 
 export interface Session {
   readonly person: Person | null;
+  /** Why nobody can tell who is signed in. Who only gets no answer isn't asked to log in again. */
+  readonly fault: string;
   /** As the kit's `request`; an answer that nobody is signed in any more brings up the log-in screen. */
   request: typeof request;
   start(): Promise<void>;
@@ -63,6 +65,7 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
   const { signIn, texts = {} } = options;
   const listeners: ((person: Person | null) => void)[] = [];
   let person: Person | null = null;
+  let fault = '';
   /** Counts the log-ins: an old question may be refused after somebody has signed in again. */
   let period = 0;
   const change = (now: Person | null) => {
@@ -76,6 +79,9 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
     get person() {
       return person;
     },
+    get fault() {
+      return fault;
+    },
     async request(url, settings) {
       const asked = period;
       const reply = await request(url, settings);
@@ -88,7 +94,9 @@ export function consoleSession<const Fields extends readonly Field[]>(options: S
     },
     async start() {
       const known = await options.who().catch(() => null);
-      if (known) session.signedIn(known);
+      fault = typeof known === 'string' ? known : '';
+      if (fault) return;
+      if (known && typeof known === 'object') session.signedIn(known);
       else screen.show('');
     },
     signedIn(now) {

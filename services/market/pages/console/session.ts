@@ -19,7 +19,11 @@ interface Operator extends Person {
 let token = '';
 
 export const session = consoleSession({
-  who: forReviewers ? accountHere : async () => operatorIn(await request(`${API}/console/me`)),
+  async who() {
+    const reply = await request(`${API}/${forReviewers ? 'auth' : 'console'}/me`);
+    if (reply.status === 0 || reply.status >= 500) return '应用市场没有应答，请稍后再试';
+    return forReviewers ? reviewerIn(reply) : operatorIn(reply);
+  },
   signIn: forReviewers
     ? () => location.assign(`/market/user/?redirect=${encodeURIComponent(location.href.slice(location.origin.length))}`)
     : {
@@ -99,10 +103,9 @@ function operatorIn({ ok, body }: Reply<unknown>): Operator | null {
   return { name: body?.user || 'admin', role: roleLabel(code), code, seesEnvironments: true };
 }
 
-async function accountHere(): Promise<Operator | null> {
-  const reply = await request(`${API}/auth/me`);
-  if (!reply.ok) return null;
-  const { username, email, services }: PublicUser = reply.body.user;
+function reviewerIn({ ok, body }: Reply<unknown>): Operator | null {
+  if (!ok) return null;
+  const { username, email, services }: PublicUser = body.user;
   const mayReview = ['reviewer', 'admin'].includes(services.market);
   return {
     name: username || email,

@@ -1,7 +1,7 @@
 import { html } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { formDialog, orDash, toast } from '#kit';
-import { type Decision, decide } from '../shared/data-decision.ts';
+import { type Decision, decide, NO_END } from '../shared/data-decision.ts';
 import { ask, faultText } from './api.ts';
 import { daysText } from './detail.ts';
 
@@ -13,7 +13,7 @@ export async function askDecision(request: DataRequest, decision: Decision): Pro
   const approves = decision === 'approve';
   let sent = false;
   const text = approves
-    ? `通过后将向数据服务写入授权台账：子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」，只读，期限 ${daysText(request)}。授权立即生效并写审计。`
+    ? `通过后将向数据服务写入授权台账：子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」，只读，期限 ${daysText(request)}。授权立即生效并写审计。${NO_END}`
     : '驳回后不写授权台账，申请单状态变为「已驳回」，申请人需要重新提交。本操作会写审计。';
   const reason = {
     name: 'reason',

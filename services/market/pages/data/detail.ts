@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { exactTime, facts, orDash, statusTag, type Tone } from '#kit';
-import type { Decision } from '../shared/data-decision.ts';
+import { type Decision, NO_END } from '../shared/data-decision.ts';
 
 const STATUS: Record<string, [Tone, string]> = {
   pending: ['warn', '审批中'],
@@ -46,7 +46,7 @@ export function detail(request: DataRequest, decide: (decision: Decision) => voi
 function waiting(request: DataRequest, decide: (decision: Decision) => void): TemplateResult {
   const { system, category } = request;
   return html`
-    <p class="notice">通过会写入数据服务授权台账（${orDash(system)} / ${orDash(category)}，只读，期限 ${daysText(request)}）；驳回不写台账，申请单将标记为已驳回。两种操作都写审计。</p>
+    <p class="notice">通过会写入数据服务授权台账（${orDash(system)} / ${orDash(category)}，只读，期限 ${daysText(request)}）；驳回不写台账，申请单将标记为已驳回。两种操作都写审计。${NO_END}</p>
     <div class="row">
       <button type="button" class="primary" @click=${() => decide('approve')}>通过申请</button>
       <button type="button" class="danger" @click=${() => decide('reject')}>驳回申请</button>

@@ -3,6 +3,9 @@ import type { Reply, RequestOptions } from '#kit';
 import { dataRequestRows } from './data-access.ts';
 import { REQUEST_STATUS_LABEL, textOf } from './labels.ts';
 
+/** The days that somebody asks for are no end: the data service keeps what was granted until it is revoked. */
+export const NO_END = '授权不会自动到期，需要时请收回。';
+
 export type Decision = 'approve' | 'reject';
 
 /** Asks the market in the name of whoever decides, with a path below its API. */

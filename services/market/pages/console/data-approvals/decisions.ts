@@ -1,6 +1,6 @@
 import type { DataRequest } from '#contracts/data-service';
 import { confirm, orDash } from '#kit';
-import { decide } from '../../shared/data-decision.ts';
+import { decide, NO_END } from '../../shared/data-decision.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';
 import { ask } from '../session.ts';
@@ -11,7 +11,7 @@ export async function approveDataRequest(request: DataRequest): Promise<boolean>
   const scope = `子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」`;
   const sure = await confirm({
     title: '确认通过数据申请',
-    text: `通过后将向数据服务写入授权台账：${scope}，只读，期限 ${days || '—'} 天。授权立即生效并写审计。`,
+    text: `通过后将向数据服务写入授权台账：${scope}，只读，期限 ${days || '—'} 天。授权立即生效并写审计。${NO_END}`,
     action: '确认通过',
   });
   if (!sure) return false;

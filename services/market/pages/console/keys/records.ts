@@ -21,3 +21,9 @@ export interface AppKeyRecord {
   /** The market can show it again. */
   vaulted: boolean;
 }
+
+export interface KeyList {
+  keys: AppKeyRecord[];
+  /** The data service didn't tell which others there are. */
+  incomplete?: true;
+}

@@ -10,8 +10,9 @@ import { known, noteWaiting, page } from '../known.ts';
 import { dayOverTime, head, loaded, picker } from '../parts.ts';
 import { ask } from '../session.ts';
 import { keyActions } from './actions.ts';
+import { incompleteNote } from './incomplete.ts';
 import { issueKey } from './operations.ts';
-import type { AppKeyRecord } from './records.ts';
+import type { AppKeyRecord, KeyList } from './records.ts';
 
 const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
 
@@ -21,8 +22,7 @@ type KeyFilter = Record<(typeof NAMES)[number], string>;
 const filterIn = (query: URLSearchParams) =>
   Object.fromEntries(NAMES.map((name) => [name, query.get(name) ?? ''])) as KeyFilter;
 
-interface Keys {
-  keys: AppKeyRecord[];
+interface Keys extends KeyList {
   /** Without them keys go by the ids of their apps. */
   apps: AdminAppRow[];
 }
@@ -34,10 +34,10 @@ export function keys(): View {
   const found = loaded<Keys>('加载应用 KEY…', async (signal) => {
     const [apps, keys] = await Promise.all([
       ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
-      ask<{ keys: AppKeyRecord[] }>('app-keys', { signal }),
+      ask<KeyList>('app-keys', { signal }),
     ]);
     if (!keys.ok) return { ...keys, data: undefined };
-    const data = { keys: keys.data.keys, apps: apps.ok ? apps.data.apps : [] };
+    const data = { ...keys.data, apps: apps.ok ? apps.data.apps : [] };
     await Promise.all(data.keys.map(async ({ keyId }) => fingerprints.set(keyId, await keyFingerprint(keyId))));
     if (!signal.aborted) {
       noteWaiting({ keys: data.keys.filter((key) => expiringSoon(key)).length });
@@ -98,23 +98,24 @@ export function keys(): View {
     draw: () => html`
       ${head(
         '应用 KEY（全工程）',
-        countText(found.value?.keys, isShown, Object.values(filter).some(Boolean)),
+        countText(found.value, isShown, Object.values(filter).some(Boolean)),
         found.load,
         html`<button type="button" class="primary" ?disabled=${!found.value} @click=${issue}>签发新 KEY</button>`,
       )}
       ${found.shown(
-        () => html`
-          ${table.element}
+        (list) => html`
+          ${incompleteNote(list)} ${table.element}
           <p class="hint">KEY 明文不在列表里展示；「查看」会显式解密一次并弹窗显示。指纹是 keyId 的 SHA-256 前 8 位，仅用于人工核对。</p>`,
       )}`,
   };
 }
 
-function countText(keys: AppKeyRecord[] | undefined, isShown: (key: AppKeyRecord) => boolean, isFiltered: boolean) {
-  if (!keys) return '共 … 把';
+function countText(list: KeyList | null, isShown: (key: AppKeyRecord) => boolean, isFiltered: boolean) {
+  if (!list) return '共 … 把';
+  const { keys, incomplete } = list;
   const all = isFiltered ? ` / 全部 ${keys.length}` : '';
   const soon = keys.filter((key) => expiringSoon(key)).length;
-  return `共 ${keys.filter(isShown).length} 把${all} · 30 天内到期 ${soon} 把 · 吊销与查看明文只在本控制台`;
+  return `${incomplete ? '至少' : '共'} ${keys.filter(isShown).length} 把${all} · 30 天内到期 ${soon} 把 · 吊销与查看明文只在本控制台`;
 }
 
 function tools(filter: KeyFilter, apps: readonly AdminAppRow[], change: (part: Partial<KeyFilter>) => void) {

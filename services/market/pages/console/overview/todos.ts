@@ -5,44 +5,61 @@ import { dataRequestRows, expiringSoon } from '../../shared/data-access.ts';
 import { known, noteWaiting } from '../known.ts';
 import { ask } from '../session.ts';
 
-/** What waits elsewhere; null where it could not be read. */
+/** What waits elsewhere; null where it could not be read, missing until it came. */
 interface Waiting {
-  requests: number | null;
-  keys: number | null;
-  alerts: number | null;
+  requests?: number | null;
+  keys?: number | null;
+  alerts?: number | null;
 }
 
 type Stateful = { status?: string };
 
-/** Counts what several services have for an administrator to do. Each of them may fail by itself. */
+/** Counts what several services have for an administrator to do. Each of them may fail or be slow by itself. */
 export function todos() {
   const newest = latest();
-  let found: Waiting | null = null;
+  const found: Waiting = {};
   return {
     get waiting() {
       return found;
     },
     async load(): Promise<void> {
       const signal = newest();
-      const [keys, forApps, forUsers, alerts] = await Promise.all([
-        ask<{ keys: { status: string; expiresAt: string | null }[] }>('app-keys', { signal }),
-        ask<{ requests: Stateful[] }>('app-key-requests?status=pending', { signal }),
-        ask('data-requests', { signal }),
-        ask<{ data: { alerts: Stateful[] } }>('/env/alerts?status=open', { signal }),
-      ]);
-      if (signal.aborted) return;
-      const pending = [
-        counted(forApps, ({ requests }) => requests, 'pending'),
-        counted(forUsers, () => dataRequestRows<DataRequest>(forUsers), 'pending'),
-      ].filter((count) => count !== null);
-      found = {
-        keys: keys.ok ? (keys.data.keys ?? []).filter((key) => expiringSoon(key)).length : null,
-        requests: pending.length ? pending.reduce((sum, count) => sum + count, 0) : null,
-        alerts: counted(alerts, ({ data }) => data?.alerts, 'open'),
+      const note = async (name: keyof Waiting, count: Promise<number | null>) => {
+        const value = await count;
+        if (signal.aborted) return;
+        found[name] = value;
+        noteWaiting({ keys: found.keys ?? 0, data: found.requests ?? 0 });
       };
-      noteWaiting({ keys: found.keys ?? 0, data: found.requests ?? 0 });
+      await Promise.all([
+        note('keys', expiringKeys(signal)),
+        note('requests', pendingRequests(signal)),
+        note('alerts', openAlerts(signal)),
+      ]);
     },
   };
+}
+
+async function expiringKeys(signal: AbortSignal): Promise<number | null> {
+  const reply = await ask<{ keys: { status: string; expiresAt: string | null }[] }>('app-keys', { signal });
+  return reply.ok ? (reply.data.keys ?? []).filter((key) => expiringSoon(key)).length : null;
+}
+
+/** Those of developers and those of users, as far as they can be read. */
+async function pendingRequests(signal: AbortSignal): Promise<number | null> {
+  const [forApps, forUsers] = await Promise.all([
+    ask<{ requests: Stateful[] }>('app-key-requests?status=pending', { signal }),
+    ask('data-requests', { signal }),
+  ]);
+  const counts = [
+    counted(forApps, ({ requests }) => requests, 'pending'),
+    counted(forUsers, () => dataRequestRows<DataRequest>(forUsers), 'pending'),
+  ].filter((count) => count !== null);
+  return counts.length ? counts.reduce((sum, count) => sum + count, 0) : null;
+}
+
+async function openAlerts(signal: AbortSignal): Promise<number | null> {
+  const reply = await ask<{ data: { alerts: Stateful[] } }>('/env/alerts?status=open', { signal });
+  return counted(reply, ({ data }) => data?.alerts, 'open');
 }
 
 function counted<T>(reply: Reply<T>, rows: (data: T) => Stateful[] | undefined, status: string): number | null {
@@ -59,12 +76,12 @@ export function todoTiles({ requests, keys, alerts }: Waiting): TemplateResult {
     </div>`;
 }
 
-function tile(label: string, count: number | null, note: string, href: string): TemplateResult {
+function tile(label: string, count: number | null | undefined, note: string, href: string): TemplateResult {
   const away = !href.startsWith('#');
   return html`
     <a class="card" href=${href} target=${away ? '_blank' : '_self'} rel="noreferrer">
       <span class="label">${label}</span>
-      <strong class=${count === 0 ? 'muted' : ''}>${orDash(count)}</strong>
+      <strong class=${count === 0 || count === undefined ? 'muted' : ''}>${count === undefined ? '…' : orDash(count)}</strong>
       <span class="hint">${note}</span>
       <span class="next">${count === 0 ? '已清空' : '去处理'} →</span>
     </a>`;

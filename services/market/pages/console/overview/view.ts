@@ -32,9 +32,7 @@ export function overview(): View {
           ${card({
             title: '待办',
             hint: '数据来自现有接口 · 点击直达',
-            content: elsewhere.waiting
-              ? todoTiles(elsewhere.waiting)
-              : pageState({ state: 'loading', text: '汇总待办…' }),
+            content: todoTiles(elsewhere.waiting),
           })}
           <div class="halves">${queue(waiting)}${systemState()}</div>
           ${latestReviews(recentReviews)}`,

@@ -1,4 +1,5 @@
 import type { GateCheck } from '#contracts/market-apps';
+import type { AppReleaseView } from '#contracts/market-releases';
 import { latest, type Reply, toast } from '#kit';
 import { ask, errText } from '../session.ts';
 
@@ -83,8 +84,9 @@ export function reviewDesk(place: Submission, { redraw, isShown, decided, refuse
     async approve(ack?: Record<string, { reason: string }>) {
       if (!state.checks || state.sending) return;
       const reply = await decide('approve', { comment: '', ack }, 0); // a market may be set to deploy what is approved
-      if (!reply) return toast(`已发布 ${name}`, 'ok');
-      explain(refused(reply), reply);
+      if (reply) return explain(refused(reply), reply);
+      toast(`已发布 ${name}`, 'ok');
+      void sayIfHidden(place.appId);
     },
     async reject() {
       if (!state.checks || state.sending) return;
@@ -95,6 +97,16 @@ export function reviewDesk(place: Submission, { redraw, isShown, decided, refuse
       explain(errText(reply), reply);
     },
   });
+}
+
+const READING_MS = 8000;
+
+/** An approved version is not online by itself, and whoever approved it may look for it in vain. */
+async function sayIfHidden(appId: string): Promise<void> {
+  const reply = await ask<AppReleaseView>(`apps/${encodeURIComponent(appId)}/release`);
+  if (!reply.ok || (reply.data.listingState === 'listed' && reply.data.version)) return;
+  const text = `${appId} 还没有公开：管理员在应用的「版本」里点「发布到线上」后，访客才能看到`;
+  toast(text, 'warn', READING_MS);
 }
 
 /** What a reply says of the gates; null when it says nothing. */

@@ -25,6 +25,7 @@ export function users(): View {
   const table = dataTable<PublicUser>({
     label: '使用者',
     key: ({ id }) => id,
+    pageSize: Number.MAX_SAFE_INTEGER, // everybody, so that the browser's own search finds them
     empty: () =>
       pageState({
         state: 'empty',

@@ -5,8 +5,9 @@ import { keyKindLabel } from '../../../shared/labels.ts';
 import { keyStatusPill } from '../../../shared/pills.ts';
 import { dayOf } from '../../../shared/texts.ts';
 import { keyActions } from '../../keys/actions.ts';
+import { incompleteNote } from '../../keys/incomplete.ts';
 import { issueKey } from '../../keys/operations.ts';
-import type { AppKeyRecord } from '../../keys/records.ts';
+import type { AppKeyRecord, KeyList } from '../../keys/records.ts';
 import { card, loaded } from '../../parts.ts';
 import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
@@ -32,7 +33,7 @@ export function keyTab({ appId }: OpenApp): Tab {
     ],
   });
   const found = loaded('加载KEY…', async (signal) => {
-    const reply = await ask<{ keys: AppKeyRecord[] }>(`app-keys?appId=${encodeURIComponent(appId)}`, { signal });
+    const reply = await ask<KeyList>(`app-keys?appId=${encodeURIComponent(appId)}`, { signal });
     if (!reply.ok) return reply;
     const { keys } = reply.data;
     await Promise.all(keys.map(async ({ keyId }) => fingerprints.set(keyId, await keyFingerprint(keyId))));
@@ -45,13 +46,13 @@ export function keyTab({ appId }: OpenApp): Tab {
   return {
     load: found.load,
     draw: () =>
-      found.shown(({ keys }) =>
+      found.shown(({ keys, incomplete }) =>
         card({
           title: '应用 KEY',
-          hint: `${keys.length} 把 · 明文只在本控制台显示一次`,
+          hint: `${incomplete ? '至少 ' : ''}${keys.length} 把 · 明文只在本控制台显示一次`,
           tools: html`<button type="button" @click=${issue}>签发新 KEY</button>`,
           content: html`
-            ${table.element}
+            ${incompleteNote({ incomplete })} ${table.element}
             <p class="hint">查看会显式解密一次；吊销原因与勾选确认不走原生弹窗。</p>
             <p class="hint">指纹是 keyId 的 SHA-256 前 8 位（市场接口未下发真实 KEY 指纹），仅用于人工核对。</p>`,
         }),
