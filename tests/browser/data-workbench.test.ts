@@ -36,8 +36,8 @@ test('an administrator decides who gets which data, and which write is carried o
   const { app } = await service.issue('operator-desk', {
     dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }],
   });
-  const ask = (appId: string, purpose: string) => {
-    const body = { appId, system: 'BAS', category: 'attributes', purpose, days: 30 };
+  const ask = (appId: string, purpose: string, category = 'attributes') => {
+    const body = { appId, system: 'BAS', category, purpose, days: 30 };
     return service.send('POST', '/data/v1/requests', body, { ...app, 'x-user-email': 'li@station.example' });
   };
   await ask('pump-watch', '巡检时核对型号');
@@ -73,11 +73,18 @@ test('an administrator decides who gets which data, and which write is carried o
   const hold = (write: object = WRITE) =>
     service.send('POST', '/data/v1/capabilities/device.set_property/invoke', write, app);
   await hold();
+  await ask('pump-watch', '看看抖不抖', '水位/液位、水泵振动数据');
+  await page.evaluate(`dispatchEvent(new Event('focus'))`); // somebody comes back to the window
+  await page.getByRole('tab', { name: /^写操作审批 ?1$/ }).waitFor();
+  await tab(page, '待审批');
+  await card('pump-watch').getByText('没有能力认得「水泵振动数据」：通过后也读不到任何数据。').waitFor();
+  await card('pump-watch').getByRole('button', { name: '通过' }).click();
   await tab(page, '写操作审批');
   await page.getByRole('cell', { name: 'device.set_property APumpStartStopControl = 1' }).waitFor();
   await button(page, '批准并执行').dblclick();
   await says(page, /已执行：\{[\s\S]*"executed": false/);
   await says(page, '没有待审批');
+  await page.getByRole('tab', { name: '写操作审批', exact: true }).waitFor();
   assert.equal(service.engine.writes().length, 1);
   await hold({ ...WRITE, value: '0\u202E1' });
   await page.getByRole('link', { name: '连接器' }).click();

@@ -21,3 +21,16 @@ export const DOMAIN_ALIASES: Readonly<Record<string, readonly string[]>> = Objec
 export function catalogDomains(domains: readonly string[]): string[] {
   return domains.flatMap((name) => (Object.hasOwn(DOMAIN_ALIASES, name) ? DOMAIN_ALIASES[name]! : [name]));
 }
+
+/** The kinds of data in a user's request. Pages send what their users read: `潜污泵·运行状态、潜污泵·水位/液位`. */
+export function domainsIn(category: string): string[] {
+  const named = category.split('、').map((part) => part.slice(part.lastIndexOf('·') + 1).trim());
+  const ids = named.map((name) => DATA_DOMAINS.find(({ title }) => title === name)?.id ?? name);
+  return [...new Set(ids.filter(Boolean))];
+}
+
+/** Words that stand for no kind of data: whoever is granted them can read nothing by it. */
+export function unknownDomains(domains: readonly string[]): string[] {
+  const known: readonly string[] = ['*', ...DATA_DOMAINS.map(({ id }) => id)];
+  return catalogDomains(domains).filter((domain) => !known.includes(domain));
+}

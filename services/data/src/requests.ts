@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import type { AuditLog } from '#audit';
 import { asRecord, newId, numberOf, Refusal, recordsIn, textOf } from '#common';
-import { DATA_DOMAINS } from '#contracts/data-domains';
+import { domainsIn } from '#contracts/data-domains';
 import type { DataRequest } from '#contracts/data-service';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
 import { isValidAppId } from '#contracts/manifest';
@@ -111,13 +111,6 @@ function extendedGrant(standing: DataGrant | null, request: DataRequest, created
     createdBy,
     updatedAt: Date.now(),
   };
-}
-
-/** Pages send what their users read: `潜污泵·运行状态、潜污泵·水位/液位`. */
-function domainsIn(category: string): string[] {
-  const named = category.split('、').map((part) => part.slice(part.lastIndexOf('·') + 1).trim());
-  const ids = named.map((name) => DATA_DOMAINS.find(({ title }) => title === name)?.id ?? name);
-  return [...new Set(ids.filter(Boolean))];
 }
 
 function unknownRequest(): never {

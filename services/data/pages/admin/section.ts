@@ -4,6 +4,8 @@ import { html, nothing, type TemplateResult } from 'lit';
 export interface Section {
   load: () => Promise<void>;
   draw: () => unknown;
+  /** How much waits in it. */
+  count?: () => number;
 }
 
 interface Titled {

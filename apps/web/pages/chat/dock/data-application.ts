@@ -1,3 +1,4 @@
+import { DATA_DOMAINS } from '#contracts/data-domains';
 import { actionDialog, formDialog, toast } from '#kit';
 import { NO_MARKET } from '../../cards/not-set-up.ts';
 import { openOutside } from '../../client/index.ts';
@@ -7,6 +8,7 @@ import { catalogSystems } from '../../data/station/catalog.ts';
 import { requestData } from '../../data/station/data-requests.ts';
 
 const USUAL_DAYS = 30;
+const KINDS = DATA_DOMAINS.filter(({ access }) => access === 'read').map(({ title }) => ({ value: title, label: '' }));
 
 /** Lets the user ask for more data, after a sign-in when nobody is signed in. */
 export async function applyForData(sent: () => void): Promise<void> {
@@ -24,7 +26,13 @@ export async function applyForData(sent: () => void): Promise<void> {
         value: systems[0]?.value,
         options: systems.length ? systems : [{ value: '', label: '（无可用子系统）' }],
       },
-      { name: 'category', label: '申请哪类数据', placeholder: '例如：水泵振动数据 / 环控温湿度' },
+      {
+        name: 'category',
+        label: '申请哪类数据',
+        placeholder: '例如：水泵振动数据 / 环控温湿度',
+        suggestions: KINDS,
+        hint: '可以从列表里选；别的说法审批人要先和你确认。',
+      },
       { name: 'purpose', label: '用途', placeholder: '例如：做水泵监控页' },
       { name: 'days', label: '期限（天）', kind: 'number', value: USUAL_DAYS, min: 1, max: 365 },
     ],

@@ -1,5 +1,6 @@
-import { html, type nothing, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import { domainsIn, unknownDomains } from '#contracts/data-domains';
 import { dayAndTime, facts, latest, pageState, statusTag, type Tone } from '#kit';
 import { type ApiError, adminToken, signedOn } from '../api.ts';
 import { list } from '../list.ts';
@@ -16,8 +17,6 @@ const RESULTS: Record<string, [Tone, string]> = { approved: ['ok', '通过'], re
 
 export interface Queues {
   count: () => number;
-  /** Whether somebody has loaded them yet. */
-  asked: () => boolean;
   load: () => Promise<void>;
   pending: () => unknown;
   handled: () => unknown;
@@ -29,7 +28,6 @@ export function approvalQueues(redraw: () => void): Queues {
   /** Why the cards are not there. */
   let fault: ApiError | null = null;
   let needsToken = false;
-  let asked = false;
   const running = new Set<string>();
   const newest = latest();
 
@@ -51,7 +49,6 @@ export function approvalQueues(redraw: () => void): Queues {
 
   async function load(): Promise<void> {
     const signal = newest();
-    asked = true;
     needsToken = !signedOn && !adminToken();
     if (needsToken) {
       items = fault = null;
@@ -125,7 +122,6 @@ export function approvalQueues(redraw: () => void): Queues {
   const empty = () => html`<div class="card">${insteadOfCards(needsToken, fault, items !== null, load)}</div>`;
   return {
     count: () => items?.length ?? 0,
-    asked: () => asked,
     load,
     pending: () => (items?.length ? html`<div class="requests">${repeat(items, keyOf, card)}</div>` : empty()),
     // Both come together: while nobody may see the one, or has yet, there is nothing to say of the other.
@@ -144,9 +140,16 @@ function factsOf({ requester, purpose, writePurpose, scopes, days }: PendingItem
     ['申请人', requester],
     ['用途', purpose && html`<span class="lines">${purpose}</span>`],
     ...(writePurpose ? [['写权限说明', html`<span class="lines">${writePurpose}</span>`] as [string, unknown]] : []),
-    ['范围', html`<span class="chips">${chips}</span>`],
+    ['范围', html`<span class="chips">${chips}</span>${unreadable(scopes)}`],
     ['期限', days ? `${days} 天` : '—'],
   ];
+}
+
+/** Users may ask in words of their own. An approval would be stored, and open nothing. */
+function unreadable(scopes: PendingItem['scopes']): TemplateResult | typeof nothing {
+  const words = unknownDomains(scopes.flatMap(({ dataDomains }) => (dataDomains ?? []).flatMap(domainsIn)));
+  if (!words.length) return nothing;
+  return html`<p class="notice warn">没有能力认得「${words.join('」「')}」：通过后也读不到任何数据。请先和申请人确认要哪类数据。</p>`;
 }
 
 function insteadOfCards(

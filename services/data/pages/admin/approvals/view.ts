@@ -1,5 +1,6 @@
 import { html } from 'lit';
 import { goTo, tabs, type View } from '#kit';
+import { adminToken, signedOn } from '../api.ts';
 import type { Header } from '../header.ts';
 import { accessLog } from '../records/access-log.ts';
 import { auditLog } from '../records/audit.ts';
@@ -10,7 +11,13 @@ import { attempt } from '../say.ts';
 import type { Section } from '../section.ts';
 import type { Queues } from './queues.ts';
 
-export function approvals(queues: Queues, { status }: Header, redraw: () => void): View {
+/** `look` asks whether something waits, whichever view is open. */
+export function approvals(
+  queues: Queues,
+  { status }: Header,
+  redraw: () => void,
+): View & { look: () => Promise<void> } {
+  const writes = heldWrites(redraw);
   const sections: { id: string; label: string; failed: string; section: Section }[] = [
     section('pending', '待审批', '', { load: queues.load, draw: queues.pending }),
     section('handled', '已处理', '', { load: queues.load, draw: queues.handled }),
@@ -18,7 +25,7 @@ export function approvals(queues: Queues, { status }: Header, redraw: () => void
     section('keys', 'KEY 清单', 'KEY 清单', keyLedger(redraw)),
     section('log', '接口访问日志', '访问日志', accessLog()),
     section('audit', '能力审计', '能力审计', auditLog(redraw)),
-    section('write', '写操作审批', '写操作审批', heldWrites(redraw)),
+    section('write', '写操作审批', '写操作审批', writes),
   ];
   let open = sections[0]!;
   return {
@@ -29,12 +36,23 @@ export function approvals(queues: Queues, { status }: Header, redraw: () => void
       open = sections.find(({ id }) => id === query.get('tab')) ?? open; // who comes back finds what was open
       void attempt(open.failed, open.section.load);
     },
+    async look() {
+      await queues.load();
+      if (signedOn || adminToken()) await writes.load().catch(() => {}); // the list itself says why
+    },
     draw: () => html`
       ${status()}
-      ${tabs('审批', sections, open.id, (id) => goTo(`#/approvals?tab=${id}`))}
+      ${tabs('审批', sections.map(withCount), open.id, (id) => goTo(`#/approvals?tab=${id}`))}
       ${open.section.draw()}`,
   };
 }
+
+/** A held write lasts for half an hour only, so it has to be seen from wherever somebody is. */
+const withCount = ({ id, label, section }: { id: string; label: string; section: Section }) => ({
+  id,
+  label,
+  count: section.count?.(),
+});
 
 function section(id: string, label: string, name: string, section: Section) {
   return { id, label, failed: `${name}加载失败：`, section };

@@ -38,6 +38,8 @@ export function heldWrites(redraw: () => void): Section {
     empty: '没有待审批',
   });
 
+  /** How many there are stands outside the list too. */
+  const load = () => writes.load().finally(redraw);
   const decide = ({ id }: ApprovalTicket, decision: 'approve' | 'reject', comment: string) =>
     dataApi(`/approvals/${encodeURIComponent(id)}/${decision}`, { body: { comment } });
 
@@ -50,24 +52,25 @@ export function heldWrites(redraw: () => void): Section {
       return redraw();
     }
     redraw();
-    await attempt('', writes.load);
+    await attempt('', load);
   }
   async function reject(ticket: ApprovalTicket): Promise<void> {
     const comment = await askReason({ title: '驳回写操作', target: '驳回后本次写操作不会执行。' });
     if (!comment) return;
     await attempt('驳回失败：', async () => {
       await decide(ticket, 'reject', comment);
-      await writes.load();
+      await load();
     });
   }
 
   return {
-    load: writes.load,
+    load,
+    count: () => writes.rows.length,
     draw: () =>
       titled({
         title: '写操作审批',
         note: '批准即执行一次；驳回必须写意见。',
-        tools: html`<button type="button" @click=${whileBusy(() => attempt('', writes.load))}>刷新</button>`,
+        tools: html`<button type="button" @click=${whileBusy(() => attempt('', load))}>刷新</button>`,
         content: html`${writes.element}${outputBox(output)}`,
       }),
   };
