@@ -148,7 +148,7 @@ test('the service tells its figures as Prometheus reads them', async (t) => {
   const { body: before } = await metrics();
   assert.ok(!before.includes('last_release'), 'there was none');
   await service.create({ cpu: 0.5 });
-  appendLine(dataOf(service, 'releases.jsonl'), { ...FAILED_RELEASE, ok: true });
+  appendLine(dataOf(service, 'releases.jsonl'), { ...FAILED_RELEASE, id: 'rel_00000000', ok: true });
   appendLine(dataOf(service, 'releases.jsonl'), FAILED_RELEASE);
   await evaluate(service);
   const { headers, body } = await until('the notice', async () => {

@@ -3,6 +3,7 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { codeRoot, runChild } from '#common';
+import type { EnvRelease } from '#contracts/environment-releases';
 import { installDocker } from '#tests/doubles/docker';
 import { HOST, packApp, startEnvironments } from '#tests/environments';
 import { startProgram } from '#tests/service';
@@ -95,6 +96,19 @@ test('another host joins, runs an app and is out of reach in the middle of a rel
 
   line.mend();
   await until('the old version is back', async () => (await says()) === '1.0.0');
+  const releases = await until('the history tells it', async () => {
+    const { releases } = (await service.ask('GET', '/env/releases')).body.data;
+    return releases[0].rolledBack && releases;
+  });
+  assert.deepEqual(
+    releases.map(({ version, rolledBack }: EnvRelease) => [version, rolledBack]),
+    [
+      ['3.0.0', true],
+      ['2.5.0', true],
+      ['2.0.0', true],
+      ['1.0.0', false],
+    ],
+  );
   const { appVersion, status: state } = (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
   assert.deepEqual([appVersion, state, there.emptied()], ['1.0.0', 'running', []]);
 });

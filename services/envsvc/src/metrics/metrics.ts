@@ -1,5 +1,6 @@
 import type { EnvRelease } from '#contracts/environment-releases';
 import type { Parts } from '../parts.ts';
+import { lastOfEach } from '../release/release.ts';
 import { usage } from '../store/quota.ts';
 
 interface Family {
@@ -18,7 +19,10 @@ export async function metricsText(
 ): Promise<string> {
   const { store, settings, alerts, notifier } = parts;
   const vms = store.vms();
-  const [releases, plans] = await Promise.all([parts.releases.newest(HISTORY), parts.plans.newest(HISTORY)]);
+  const [releases, plans] = await Promise.all([
+    parts.releases.newest({ ...HISTORY, match: lastOfEach() }),
+    parts.plans.newest(HISTORY),
+  ]);
   const running = vms.filter(({ status }) => status === 'running').length;
   const byResource = ({ vcpu, memMB, diskGB, vms }: typeof settings.quota) => ({
     label: 'resource',

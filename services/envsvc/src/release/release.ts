@@ -90,15 +90,26 @@ export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
   const vm = store.take(vmId);
   if (!(await dispatch.isThere(vm))) return;
   const reached = (vm.deployedAt ?? '') > release.at ? '健康检查' : '部署';
-  const log = stepLog([...release.steps, { name: reached, ok: false, ms: 0, error: '发布中断：服务或宿主停过' }]);
+  const taken: ReleaseStep[] = told
+    ? told.steps.filter(({ name }) => name !== '自动回滚')
+    : [...release.steps, { name: reached, ok: false, ms: 0, error: '发布中断：服务或宿主停过' }];
+  const log = stepLog(taken);
   const end = await wayBack(parts, vm, note, log);
   if (end === 'open') return;
   const rolledBack = end === 'back';
   console.warn(
     `[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${rolledBack ? '已回到原版本' : '原版本没能起来'}`,
   );
-  if (!told) releases.append({ ...release, at: new Date().toISOString(), rolledBack, steps: log.steps });
+  if (!told || rolledBack) {
+    releases.append({ ...release, at: new Date().toISOString(), rolledBack, steps: log.steps });
+  }
   if (rolledBack) unfinished.forget(vmId);
+}
+
+/** To read the history with: a release whose way back came later stands there twice, and its last record counts. */
+export function lastOfEach(): (release: EnvRelease) => boolean {
+  const seen = new Set<string>();
+  return ({ id }) => !seen.has(id) && Boolean(seen.add(id));
 }
 
 /** Completes the request, so that the driver gets a package that is there and is the one that was meant. */

@@ -3,7 +3,7 @@ import { answer, type RouteSpec, route } from '#server';
 import type { Parts } from '../parts.ts';
 import { findBuild, registerBuild } from '../release/builds.ts';
 import { runPlan } from '../release/plan.ts';
-import { runRelease } from '../release/release.ts';
+import { lastOfEach, runRelease } from '../release/release.ts';
 import { publicVm } from '../store/public-vm.ts';
 import { inTurn } from './turns.ts';
 
@@ -24,7 +24,7 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
       }),
     ),
     route('GET', '/env/releases', {}, async ({ query }) => {
-      const found = await releases.newest({ limit: countWithin(query.limit, 50, MOST_LISTED) });
+      const found = await releases.newest({ match: lastOfEach(), limit: countWithin(query.limit, 50, MOST_LISTED) });
       return { count: found.length, releases: found };
     }),
     route(
