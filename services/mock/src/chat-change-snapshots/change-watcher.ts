@@ -8,7 +8,7 @@ import { countChanges } from './unified-diff.ts';
 
 /** Largest file whose text is kept. */
 export const CHANGE_MAX_FILE_BYTES = 256 << 10;
-/** Texts of one turn: their number at its start, and their bytes at its start and again at its end. */
+/** Of one turn: the files that are looked at when it starts, and the bytes of its texts then and again at its end. */
 const CHANGE_MAX_FILES = 200;
 const CHANGE_MAX_ROUND_BYTES = 8 << 20;
 const CHANGE_BUDGET_MS = 2000;
@@ -90,9 +90,9 @@ export function createChangeWatcher({ workspace, ...given }: { workspace: string
   return {
     async start({ entries }) {
       startedAt = now();
-      table = new Map([...entries].map(([relPath, { size }]) => [relPath, { size, text: null }]));
-      const kept = await keepTexts(workspace, entries, table, limits);
-      return { ok: true, files: table, count: table.size, ...kept, ms: now() - startedAt };
+      const kept = await keepTexts(workspace, entries, limits);
+      table = kept.files;
+      return { ok: true, ...kept, count: table.size, ms: now() - startedAt };
     },
     async stop({ candidates }) {
       const round: Round = { table: table ?? new Map(), bytes: 0, warnings: new Set() };
@@ -105,34 +105,44 @@ export function createChangeWatcher({ workspace, ...given }: { workspace: string
   };
 }
 
+/** Files beyond the most that are kept have no entry: nobody can say any more how they were. */
 async function keepTexts(
   workspace: string,
   entries: WorkspaceSnapshot['entries'],
-  table: StartTable,
   { budgetMs, maxFiles, maxFileBytes, maxRoundBytes, now }: Limits,
-): Promise<Pick<StartedSnapshot, 'textCount' | 'bytes' | 'truncated' | 'timedOut' | 'warnings'>> {
+): Promise<Omit<StartedSnapshot, 'ok' | 'count' | 'ms'>> {
   const rest = breather();
   const deadline = now() + budgetMs;
+  const files: StartTable = new Map();
+  const warnings = new Set<string>();
   const kept = { textCount: 0, bytes: 0, truncated: false, timedOut: false };
-  // What was worked on lately is the likeliest to change again.
-  const newestFirst = [...entries].sort(([, a], [, b]) => b.mtimeMs - a.mtimeMs);
-  for (const [relPath, { size }] of newestFirst) {
+  for (const [relPath, { size }] of entries) {
     if (now() > deadline) {
-      return { ...kept, timedOut: true, warnings: ['轮首改动快照超时，本轮只覆盖看到的部分'] };
+      warnings.add('轮首改动快照超时，本轮只覆盖看到的部分');
+      kept.timedOut = true;
+      break;
     }
-    if (!isTextKind(artifactKindOf(relPath)) || size > maxFileBytes) continue;
-    if (kept.textCount >= maxFiles) return { ...kept, truncated: true, warnings: [] };
+    if (files.size >= maxFiles) {
+      kept.truncated = true;
+      break;
+    }
+    const kind = artifactKindOf(relPath);
+    if (!kind) continue;
+    files.set(relPath, { size, text: null });
+    if (!isTextKind(kind) || size > maxFileBytes) continue;
     if (kept.bytes >= maxRoundBytes) {
-      return { ...kept, truncated: true, warnings: ['轮首改动快照正文总量超过本轮上限，其余文件只记大小'] };
+      warnings.add('轮首改动快照正文总量超过本轮上限，其余文件只记大小');
+      kept.truncated = true;
+      continue;
     }
     await rest();
     const read = readTextInside(workspace, relPath, maxFileBytes);
     if (!read.ok) continue;
-    table.set(relPath, { size, text: read.text, digest: read.digest });
+    files.set(relPath, { size, text: read.text, digest: read.digest });
     kept.textCount++;
     kept.bytes += size;
   }
-  return { ...kept, warnings: [] };
+  return { ...kept, files, warnings: [...warnings] };
 }
 
 /** What the changes of one turn share. */

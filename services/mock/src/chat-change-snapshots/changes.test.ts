@@ -80,23 +80,25 @@ test('the texts of changed files are kept as far as they can be compared', async
   assert.deepEqual(named('new.md'), [['added', 0, 0, null, null]]);
 });
 
-test('a file whose old text was not kept is still no new file', async (t) => {
+test('of the files beyond the most that are kept all lines are new', async (t) => {
   const workspace = tempDir(t);
-  const places = Array.from({ length: 201 }, (_, i) => path.join(workspace, `${i}.txt`));
+  const names = Array.from({ length: 202 }, (_, i) => `${i}.txt`);
   const writeAll = (text: string) => {
-    for (const place of places) fs.writeFileSync(place, text);
+    for (const name of names) fs.writeFileSync(path.join(workspace, name), text);
   };
   writeAll('old\n');
-  fs.utimesSync(places[7]!, 1, 1);
   const files = createWorkspaceWatcher({ workspace });
   const texts = createChangeWatcher({ workspace });
-  await texts.start(await files.start());
+  const before = await files.start();
+  assert.partialDeepStrictEqual(await texts.start(before), { count: 200, truncated: true });
   writeAll('new text\n');
   const found = (await texts.stop(await files.stop())).files;
-  assert.equal(found.length, 201);
-  const unkept = found.filter(({ before }) => before === null).map(({ relPath }) => relPath);
-  assert.deepEqual(unkept, ['7.txt'], 'the file that was left alone for longest');
-  assert.ok(found.every(({ status, sizeBefore }) => status === 'modified' && sizeBefore === 4));
+  const added = found.filter(({ status }) => status === 'added');
+  assert.deepEqual(
+    added.map(({ relPath, add, del, sizeBefore }) => [relPath, add, del, sizeBefore]),
+    [...before.entries.keys()].slice(200).map((relPath) => [relPath, 1, 0, null]),
+  );
+  assert.equal(found.filter(({ status, del }) => status === 'modified' && del === 1).length, 200);
 });
 
 const CHANGE: ChangeEntry = {
