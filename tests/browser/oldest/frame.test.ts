@@ -1,0 +1,3 @@
+// The same in the oldest browser that the README promises.
+process.env.TEST_BROWSER = 'chromium-114';
+await import('../frame.test.ts');
