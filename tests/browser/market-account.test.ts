@@ -52,6 +52,23 @@ test('a person asks for an account, signs in and finds the granted apps', async 
   await page.reload();
   await says(page, '三号泵房');
   assert.equal(await page.getByRole('link', { name: '打开' }).getAttribute('href'), '/market/run/pump-a/');
+  await button(page, '修改密码').click();
+  const dialog = page.getByRole('dialog', { name: '修改密码' });
+  const typed = [PASSWORD.toUpperCase(), 'only mine 1', 'only mine 2'];
+  for (const [at, label] of ['原密码', '新密码', '确认新密码'].entries())
+    await dialog.getByLabel(label, { exact: true }).fill(typed[at]!);
+  const change = dialog.getByRole('button', { name: '修改密码' });
+  await change.click();
+  await dialog.getByText('两次输入的密码不一致').waitFor();
+  await dialog.getByLabel('确认新密码').fill('only mine 1');
+  await change.click();
+  await dialog.getByText('原密码不对').waitFor();
+  await dialog.getByLabel('原密码', { exact: true }).fill(PASSWORD);
+  await change.click();
+  await says(page, '密码已修改');
+  await page.reload();
+  await says(page, '三号泵房');
+
   await page.route('**/users/logout', (route) => route.abort());
   await button(page, '退出').click();
   await says(page, '应用市场暂时连不上'); // and the session still stands

@@ -72,7 +72,7 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
 
   await data.kill();
   await button(page, '刷新').click();
-  await says(page, /^数据服务没有应答：这里只有市场保管的 KEY/);
+  await says(page, /^暂时读不到数据服务的清单：这里只有市场保管的 KEY/);
   await says(page, '至少 1 把 · 30 天内到期 0 把');
 });
 

@@ -28,6 +28,8 @@ export const signIn = (identifier: string, password: string) =>
   request(`${API}/users/login`, { body: { identifier, password } });
 export const register = (person: { email: string; name: string; password: string }) =>
   request(`${API}/users/register`, { body: { ...person, confirm: person.password } });
+export const changePassword = (body: { oldPassword: string; newPassword: string }) =>
+  request(`${API}/auth/password`, { body });
 export const signOut = () => request(`${API}/users/logout`, { method: 'POST' });
 export const loadContact = () => request(`${API}/users/account-contact`);
 export const issueCode = () => request(`${API}/sso/code`, { method: 'POST' });

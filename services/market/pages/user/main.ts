@@ -5,6 +5,7 @@ import { readVisit } from './address.ts';
 import { type Contact, issueCode, loadContact, loadMyApps, type MyApps, register, signIn, signOut } from './api.ts';
 import { contactView } from './contact.ts';
 import { accountLine, myApps } from './my-apps.ts';
+import { changeOwnPassword } from './password.ts';
 
 type View = 'waiting' | 'failed' | 'sign-in' | 'register' | 'forgot' | 'apps';
 
@@ -195,7 +196,7 @@ function draw(): TemplateResult {
 }
 
 function content(view: View): TemplateResult {
-  if (view === 'apps') return myApps(state.mine!, leave);
+  if (view === 'apps') return myApps(state.mine!, () => void changeOwnPassword(UNREACHABLE), leave);
   return html`
     <header class="entry-head">
       <img src="/market/assets/mark-teal.png" alt="" width="36" height="36">

@@ -8,11 +8,12 @@ import type { GrantedApp, MyApps } from './api.ts';
 const ROLE_LABEL: Partial<Record<string, string>> = { ops: '运维', admin: '管理员' };
 
 /** What the account may use, each with the way to it. */
-export function myApps({ apps }: MyApps, leave: () => void): TemplateResult {
+export function myApps({ apps }: MyApps, changePassword: () => void, leave: () => void): TemplateResult {
   return html`
     <header class="entry-head">
       <h1 class="grow">我能用的应用</h1>
       <span class="hint">共 ${apps.length} 个</span>
+      <button type="button" class="small" @click=${changePassword}>修改密码</button>
       <button type="button" class="small" @click=${leave}>退出</button>
     </header>
     ${
