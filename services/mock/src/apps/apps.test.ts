@@ -58,6 +58,7 @@ test('an app begins as a template, under an identity of its own', async (t) => {
   const { appId, dataKeyId, name } = readJsonIn(gateway, 'East Pump');
   assert.deepEqual({ appId, dataKeyId, name }, { appId: 'east-pump', dataKeyId: 'k_project', name: '水泵监控卡片' });
 
+  assert.equal((await create('pump-card', '一号泵房')).body.data.appId, 'demo-app');
   market.versions.push({ ...uploaded, appId: 'alarm-board' });
   const cases: [string, string | undefined, number, string, string?][] = [
     ['nowhere', 'a', 404, 'template_not_found: nowhere'],
@@ -65,34 +66,20 @@ test('an app begins as a template, under an identity of its own', async (t) => {
     ['pump-card', 'East Pump', 409, '应用目录「East Pump」已存在（appId east-pump），', 'east-pump-2'],
     ['pump-card', 'east pump', 409, '应用 ID「east-pump」在本机工作区已被占用（目录 East Pump），', 'east-pump-2'],
     ['alarm-board', undefined, 409, '应用 ID「alarm-board」已在应用中心被占用，', 'alarm-board-2'],
+    ['pump-card', '二号泵房', 409, '应用 ID「demo-app」在本机工作区已被占用（目录 一号泵房），', 'demo-app-2'],
   ];
   for (const [template, wanted, status, message, suggestion] of cases) {
     const refused = await create(template, wanted);
     assert.deepEqual([refused.status, refused.body.suggestion], [status, suggestion]);
     assert.ok(refused.body.message.startsWith(message), refused.body.message);
   }
-  assert.deepEqual(fs.readdirSync(path.join(gateway.workspace, 'apps')), ['East Pump']);
+  assert.deepEqual(fs.readdirSync(path.join(gateway.workspace, 'apps')), ['East Pump', '一号泵房']);
 });
 
 const uploaded = {
   ...{ appId: 'pump-a', version: '0.0.1', owner: 'somebody@x', status: 'published' as const },
   ...{ uploadedAt: '2027-01-01', reviews: [], bytes: Buffer.from('x'), manifest: { name: 'x', version: '0.0.1' } },
 };
-
-test('apps whose names have no Latin letter get an identity each', async (t) => {
-  const market = await startMarket(t);
-  const gateway = await startGateway(t, { MARKET_BASE: market.url });
-  market.versions.push({ ...uploaded, appId: 'demo-app-3' });
-  for (const [name, expected] of [
-    ['一号泵房', /^demo-app$/],
-    ['二号泵房', /^demo-app-2$/],
-    ['三号泵房', /^demo-app-[a-z0-9]{6}$/],
-  ] as const) {
-    const { body } = await gateway.send('POST', '/apps/from-template', { template: 'pump-card', name });
-    assert.match(body.data?.appId ?? body.message, expected);
-    assert.equal(readJsonIn(gateway, name).appId, body.data.appId);
-  }
-});
 
 test('an identity is judged here and at the market, and an adopted one counts as it was adopted', async (t) => {
   const market = await startMarket(t);

@@ -4,7 +4,7 @@ import { marketBase, silenceOf } from '../market/base.ts';
 import { ensureDevSession } from '../market/developer-sign-in.ts';
 import { ownApps } from '../market/own-apps.ts';
 import { listApps } from './folders.ts';
-import { identityOf, NAMELESS } from './identity.ts';
+import { identityOf } from './identity.ts';
 
 export interface FreeAppId {
   ok: true;
@@ -57,16 +57,6 @@ export async function claimAppId(wanted: string, ownFolder: string): Promise<Fre
   if (found.ok) return found;
   const { code: reason, message, appId, suggestion = '' } = found;
   throw new Refusal('app_id_refused', message, { reason, appId, suggestion });
-}
-
-/** The same for an app whose name says nothing of an identity: as its maker chose none, any free one will do. */
-export async function claimAnyAppId(ownFolder: string): Promise<FreeAppId> {
-  const next = suggestAppId(NAMELESS);
-  for (const wanted of [NAMELESS, next]) {
-    const found = await assertAppIdAvailable(wanted, ownFolder);
-    if (found.ok) return found;
-  }
-  return claimAppId(`${NAMELESS}-${Date.now().toString(36).slice(-6)}`, ownFolder); // others in the market had the same idea
 }
 
 function taken(appId: string, scope: 'local' | 'market', words: (hint: string) => string): RefusedAppId {

@@ -3,9 +3,9 @@ import { describeError, isRecord, Refusal, readJson, serial, textOf } from '#com
 import type { CreatedApp } from '#contracts/app-work';
 import type { AppManifest } from '#contracts/apps';
 import { servicesConfig } from '#profile';
-import { chooseAnother, claimAnyAppId, claimAppId, suggestAppId } from './availability.ts';
+import { chooseAnother, claimAppId, suggestAppId } from './availability.ts';
 import { appsRoot, findApp, isFolder, safeName, type WorkspaceApp } from './folders.ts';
-import { appIdOf, manifestStore, NAMELESS } from './identity.ts';
+import { appIdOf, manifestStore } from './identity.ts';
 import { templatesRoot } from './list.ts';
 import { buildApp, copyFolder, putAppInPlace } from './swap.ts';
 
@@ -22,7 +22,7 @@ export function createFromTemplate(template: string, named: string): Promise<Cre
       throw new Refusal('app_id_taken', message, { appId: wanted, suggestion: suggestAppId(wanted) });
     }
     const app = { name, folder: path.join(appsRoot(), name) };
-    const free = await (wanted === NAMELESS ? claimAnyAppId(app.folder) : claimAppId(wanted, app.folder));
+    const free = await claimAppId(wanted, app.folder);
     const { appId } = free;
     try {
       putAppInPlace(

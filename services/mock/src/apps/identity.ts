@@ -51,14 +51,12 @@ export function appIdOf(manifest: AppManifest | null, name: string): string {
   return textOf(manifest?.appId) || textOf(manifest?.id) || slugOf(name);
 }
 
-/** What an app is called whose name has no Latin letter or digit to make an identity from. */
-export const NAMELESS = 'demo-app';
-
+/** Many names have no Latin letter or digit to make an identity from. */
 function slugOf(name: string): string {
   const slug = name
     .toLowerCase()
     .replace(/[^a-z0-9-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 38);
-  return slug || NAMELESS;
+  return slug || 'demo-app';
 }
