@@ -101,6 +101,7 @@ test('administrators see what waits for them, and find every app', async (t) => 
   ];
   for (const [query, expected] of searches) assert.equal(await found(query), expected, query);
   assert.equal(await said(market.get(`${API}/admin/apps/none`, admin)), '404 app_not_found');
+  assert.equal((await market.get(`${API}/admin/apps?sort=__proto__`, admin)).status, 200); // no order of that name
   const { app } = (await market.get(`${API}/admin/apps/pump`, admin)).body;
   assert.deepEqual(
     [app.owner.email, app.delivery.runPath, app.versions.length],

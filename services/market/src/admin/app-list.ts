@@ -27,7 +27,7 @@ export async function adminApps(dataRoot: string, filter: AppFilter): Promise<Ad
         (!category || row.category.id === category) &&
         (!status || (status === 'review' ? row.reviewPending : row.status === status)),
     )
-    .sort(ORDERS[textOf(filter.sort)] ?? byUpdate);
+    .sort(ORDERS.get(textOf(filter.sort)) ?? byUpdate);
 }
 
 function wordsOf({ appId, name, description, owner }: AdminAppRow): string {
@@ -37,7 +37,7 @@ function wordsOf({ appId, name, description, owner }: AdminAppRow): string {
 const byName = (a: AdminAppRow, b: AdminAppRow) => a.name.localeCompare(b.name, 'zh-CN');
 const byUpdate = newestFirst<AdminAppRow>(({ updatedAt }) => updatedAt);
 
-const ORDERS: Partial<Record<string, (a: AdminAppRow, b: AdminAppRow) => number>> = {
-  name: byName,
-  downloads: (a, b) => b.downloads - a.downloads || byName(a, b),
-};
+const ORDERS = new Map([
+  ['name', byName],
+  ['downloads', (a: AdminAppRow, b: AdminAppRow) => b.downloads - a.downloads || byName(a, b)],
+]);
