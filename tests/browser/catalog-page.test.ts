@@ -77,8 +77,9 @@ test('a simulated network is looked through: its systems, gaps and stations', as
   await button(page, '只看未接入').click();
   await page.locator('tr[data-system]').first().click();
   await drawer.getByText(/格应有，0 格接入$/).waitFor();
-  await drawer.getByRole('button', { name: '生成接入工单（演示）' }).click();
+  await drawer.getByRole('button', { name: '生成接入工单（演示）' }).dblclick();
   await says(page, /^已生成接入工单：.*（演示，未落库）$/);
+  assert.equal(await page.locator('.toast').count(), 1, 'the second takes the place of the first');
   await page.keyboard.press('Escape');
   await button(page, '只看未接入').click();
 

@@ -1,11 +1,12 @@
 import { html } from 'lit';
 import type { CatalogHit, CatalogSearch } from '#contracts/catalog-views';
-import { failureText, latest, toast } from '#kit';
+import { failureText, latest } from '#kit';
 import { searchCatalog } from '../data/station/catalog.ts';
 import { closeDrawer, openDrawer } from './drawers/drawer.ts';
 import { selectNode } from './drawers/node.ts';
 import { state } from './state.ts';
 import { focusSystem } from './tab-row.ts';
+import { toast } from './toast.ts';
 
 const TYPES: Record<string, string> = {
   STATION: '车站',

@@ -1,7 +1,8 @@
 import { html } from 'lit';
 import type { CatalogSystemRow, CellFigures } from '#contracts/catalog-views';
-import { facts, toast } from '#kit';
+import { facts } from '#kit';
 import { figure, pointCount } from '../figures.ts';
+import { toast } from '../toast.ts';
 import { openDrawer } from './drawer.ts';
 import { stateLabel, stateText } from './labels.ts';
 

@@ -1,9 +1,10 @@
 import { html } from 'lit';
 import type { CatalogNodeDetail } from '#contracts/catalog-views';
-import { facts, failureText, latest, toast } from '#kit';
+import { facts, failureText, latest } from '#kit';
 import { catalogNode } from '../../data/station/catalog.ts';
 import { figure, percent, pointCount } from '../figures.ts';
 import { state } from '../state.ts';
+import { toast } from '../toast.ts';
 import { openDrawer } from './drawer.ts';
 import { stateText } from './labels.ts';
 

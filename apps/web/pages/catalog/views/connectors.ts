@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { asRecord } from '#common/text';
 import type { ConnectorProbe } from '#contracts/connector-health';
-import { clockSeconds, failureText, orDash, pageState, statusTag, toast } from '#kit';
+import { clockSeconds, failureText, orDash, pageState, statusTag } from '#kit';
 import { connectorHealth, connectorsHealth } from '../../data/station/connectors.ts';
 import { figure } from '../figures.ts';
 import { replyFault } from '../reply-fault.ts';
 import { change, state } from '../state.ts';
+import { toast } from '../toast.ts';
 
 /** The tab's own: whether it is probing, why the last full probe failed, and which connectors are asked alone. */
 const probing = { now: false, fault: '', alone: new Set<string>() };
