@@ -104,11 +104,10 @@ test('an app gets a key of its own through the market', async (t) => {
   const kinds = approved.body.request.dataScopes.map(({ dataDomains }: DataScope) => dataDomains?.join());
   assert.deepEqual(kinds, ['level', 'runStatus,control'], 'the next key opens what this one did');
 
-  await gateway.send('POST', '/apps/pump-card/data-key/refresh', {}); // puts the key's id into the manifest
   for (let count = 1; count <= 10; count++) writeApp(gateway, `newer-${count}`, { 'index.html': 'x' });
   await page.goto(address('mydata.html'));
   await page.getByText('应用较多，只查看了 11 个中的 10 个。').waitFor();
-  await asset.getByText('生效').first().waitFor();
+  assert.equal(await asset.count(), 0, 'the ones changed last are looked at');
 
   await market.kill();
   await page.reload(); // what nobody can confirm is not missing

@@ -170,6 +170,9 @@ test('only the last question can be asked again, also one that nobody answers an
   await page.getByText('（没有拿到回复）').waitFor();
   await again.click();
   await page.getByText('你说：三号泵呢？').waitFor();
+  assert.deepEqual(await said(page), [
+    ...['一号泵呢？', '模型忙', '二号泵呢？', '你说：二号泵呢？', '三号泵呢？', '你说：三号泵呢？'],
+  ]);
 });
 
 test('an answer that couldn’t be kept says so', async (t) => {
@@ -203,6 +206,13 @@ test('people work in a browser with their own rights', async (t) => {
   const catalog = await framed(page, 'catalog.html');
   await catalog.getByText('系统数据资产').waitFor();
   assert.equal(await button(catalog, '← 返回我的数据').count(), 0);
+  const own = await page.context().newPage();
+  await own.goto(`${web.url}/mydata.html?tab=apply`);
+  await own.getByRole('checkbox', { name: '水位/液位' }).waitFor(); // what can be asked for is known here too
+  await button(own, '刷新').click();
+  await own.getByRole('tab', { name: '我的申请' }).click();
+  await own.getByText('数据申请服务暂时不可用（HTTP 404）；这不代表没有授权。').waitFor();
+  await own.close();
   await button(page, '我的应用').click();
   await page.getByRole('heading', { name: '该页依赖本机能力，请在桌面客户端使用' }).waitFor();
 

@@ -1,6 +1,6 @@
 import '../client/page.ts';
 import { html, nothing } from 'lit';
-import { mount, pageState, tabs, whileBusy } from '#kit';
+import { tabs, whileBusy } from '#kit';
 import { showPart } from '../client/index.ts';
 import { findGateway } from '../data/gateway.ts';
 import { applyTab } from './apply/apply-tab.ts';
@@ -19,14 +19,7 @@ selectTab(initialTab());
 void start();
 
 async function start(): Promise<void> {
-  const { base, mode } = await window.davudovEnv.detect();
-  if (mode === 'web') {
-    // Whose data it is only the desktop client's gateway knows.
-    const main = document.querySelector('main')!;
-    main.replaceChildren();
-    mount(main, () => pageState({ state: 'forbidden', text: '该页依赖本机能力，请在桌面客户端使用' }));
-    return;
-  }
+  const { base } = await window.davudovEnv.detect();
   findGateway(() => base);
   await refreshAll();
 }

@@ -95,13 +95,9 @@ export async function loadUserRequests(): Promise<void> {
   else state.userError = `数据申请服务暂时不可用（HTTP ${status}）；这不代表没有授权。`;
 }
 
-/**
- * Those with a key of their own first, then the ones changed last, a few at a time. What was known of an app stays until
- * its answer is there.
- */
+/** The ones changed last, a few at a time. What was known of an app stays until its answer is there. */
 async function loadAppDataKeys(): Promise<void> {
-  const isBare = ({ dataKeySource }: AppListItem) => Number(dataKeySource !== 'app');
-  const apps = state.apps.toSorted((a, b) => isBare(a) - isBare(b)).slice(0, MOST_APPS);
+  const apps = state.apps.slice(0, MOST_APPS);
   for (const name of state.appData.keys()) {
     if (!apps.some((app) => app.name === name)) state.appData.delete(name);
   }
