@@ -104,6 +104,7 @@ async function answer(req: IncomingMessage, res: ServerResponse, model: Scripted
   if (!form) {
     if (lists.includes(path)) return sendJson(res, 200, { data: (models ?? ['any']).map((id) => ({ id })) });
     if (rules.pages) return void res.writeHead(200, { 'content-type': 'text/html' }).end('<title>Console</title>');
+    if (rules.always200) return sendJson(res, 200, { error: `Unexpected endpoint or method. (${req.method} ${path})` });
     return refuse(res, 404, `no such path: ${path}`);
   }
 

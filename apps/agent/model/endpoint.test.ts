@@ -17,7 +17,7 @@ test('an endpoint is found from whichever address people know, and the way in is
   const cases: [ModelRules, string, string][] = [
     [{ doors: messages, bearerAlone: true }, '/v1/', '/v1/messages'],
     [{ doors: { '/anthropic/v1/messages': 'messages' }, pages: true }, '', '/anthropic/v1/messages'],
-    [{ doors: completions }, '/anthropic', '/v1/chat/completions'],
+    [{ doors: completions, always200: true }, '/anthropic', '/v1/chat/completions'],
     [{ doors: { '/api/v3/chat/completions': 'completions' } }, '/api/v3', '/api/v3/chat/completions'],
   ];
   for (const [rules, address, way] of cases) {

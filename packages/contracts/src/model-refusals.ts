@@ -49,8 +49,11 @@ const ONE_TOOL = /\btools[.[](\d+)|\b(?:function|tool) ['"`]([\w-]+)['"`]/i;
 /** Some servers make a grammar of the tools, or put them through the model's template, and name none of them. */
 const ALL_TOOLS = /schema|grammar|template/i;
 
-/** What the refusal of a question means. Some endpoints repeat the key in it; a short one is no secret but any word. */
-export function readRefusal(status: number, said: string, key = ''): ModelRefusal {
+/**
+ * What the refusal of a question means. Some endpoints repeat the key in it; a short one is no secret but any word.
+ * Where there is nothing, some answer with a status of 200 all the same.
+ */
+export function readRefusal(answered: number, said: string, key = ''): ModelRefusal {
   const body = key.length < 8 ? said : said.replaceAll(key, '****');
   const parsed = asRecord(parseJson(body));
   const fault = isRecord(parsed.error) ? parsed.error : parsed;
@@ -58,6 +61,7 @@ export function readRefusal(status: number, said: string, key = ''): ModelRefusa
   // a proxy on the way answers with a page
   const plain = message ? [textOf(fault.type), message].filter(Boolean).join(': ') : body.replace(/<[^>]*>/g, ' ');
   const words = cutPoints(plain.replace(/\s+/g, ' ').trim(), 300);
+  const status = answered === 200 ? (statusIn(fault.code) ?? 404) : answered;
   const kind = kindOf(status, `${textOf(fault.code)} ${words}`);
   const [, place, name] = (kind === 'tool' && ONE_TOOL.exec(words)) || [];
   return { kind, status, words, tool: place ?? name };
@@ -65,7 +69,8 @@ export function readRefusal(status: number, said: string, key = ''): ModelRefusa
 
 function kindOf(status: number, words: string): RefusalKind {
   if (status === 402 || NO_CREDIT.test(words)) return 'credit';
-  if (NO_SUCH_MODEL.test(words) || (status === 404 && /model/i.test(words))) return 'model';
+  const named = words.replace(/(?<![\w-])\/\S+/g, ''); // an address may have the word in it as well
+  if (NO_SUCH_MODEL.test(named) || (status === 404 && /model/i.test(named))) return 'model';
   if (status === 401) return 'key';
   if ([404, 405, 501].includes(status)) return 'address';
   if (status === 413) return 'too_long';
@@ -83,8 +88,11 @@ export function refusalIn(event: Record<string, unknown>): ModelRefusal | null {
   const isError = event.type === 'error' || event.error || typeof event.message === 'string';
   if (!isError) return null;
   const { code, type } = isRecord(event.error) ? event.error : event;
-  const status = Number(code) >= 400 && Number(code) < 600 ? Number(code) : statusOf(textOf(type));
-  return readRefusal(status, JSON.stringify(event));
+  return readRefusal(statusIn(code) ?? statusOf(textOf(type)), JSON.stringify(event));
+}
+
+function statusIn(code: unknown): number | undefined {
+  return Number(code) >= 400 && Number(code) < 600 ? Number(code) : undefined;
 }
 
 function statusOf(type: string): number {

@@ -40,6 +40,8 @@ export interface ModelRules {
   models?: string[];
   /** It answers with a page where it has nothing. */
   pages?: boolean;
+  /** It says with a status of 200 that it has nothing there. */
+  always200?: boolean;
   /** It takes the key as `Authorization: Bearer` alone. */
   bearerAlone?: boolean;
   /** Thoughts must come back with every answer that called tools. */

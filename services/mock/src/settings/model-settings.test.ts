@@ -121,10 +121,8 @@ test('the connection test tells whether the endpoint would answer a turn, and ne
   };
   assert.deepEqual(await probe({ baseUrl: `${endpoint.url}/v1/` }), { code: 4400, message: 'no_api_key' });
   assert.deepEqual((await probe({ apiKey: KEY })).data, { ok: true, status: 200, models: 2 });
-  assert.deepEqual((({ model, max_tokens }) => [model, max_tokens])(endpoint.requests.at(-1)!.body), [
-    'deepseek-flash',
-    1,
-  ]);
+  const { model, max_tokens, tools } = endpoint.requests.at(-1)!.body;
+  assert.deepEqual([model, max_tokens, tools.length], ['deepseek-flash', 1, 1], 'a small question, with tools');
   const busy = { ok: true, status: 200, models: 2 };
   const refused = (status: number, words: string) => ({
     ok: false,
@@ -136,6 +134,7 @@ test('the connection test tells whether the endpoint would answer a turn, and ne
     [401, `Incorrect API key: ${KEY}`, refused(401, 'Incorrect API key: ****')],
     [404, "model 'deepseek-flash' not found", refused(404, "model 'deepseek-flash' not found")],
     [429, '您的账户已欠费', refused(429, '您的账户已欠费')],
+    [200, 'Unexpected endpoint or method', refused(404, 'POST /v1/chat/completions')],
     [429, 'Rate limit reached', busy],
     [503, 'Loading model', busy],
   ];

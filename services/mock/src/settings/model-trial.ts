@@ -37,6 +37,14 @@ export async function tryModel(key: string, timeoutMs: number): Promise<ModelTri
 /** What needs no change of the settings: a busy server comes to it, and nobody asks for one word alone. */
 const NO_FAILURE = ['passing', 'loading', 'too_long'];
 
+/** Every turn offers tools, and a server or a model that can't call any refuses it. */
+const TOOL = { name: 'ls', description: '列出文件夹的内容' };
+const INPUT = { type: 'object', properties: { path: { type: 'string' } } };
+const TOOLS = {
+  messages: { ...TOOL, input_schema: INPUT },
+  completions: { type: 'function', function: { ...TOOL, parameters: INPUT } },
+};
+
 async function refusalOfTurns(
   address: string,
   key: string,
@@ -44,13 +52,14 @@ async function refusalOfTurns(
   until: number,
 ): Promise<ModelRefusal | null> {
   const doors = doorsOf(address);
-  const body = { model, max_tokens: 1, messages: [{ role: 'user', content: '你好' }] };
+  const question = { model, max_tokens: 1, messages: [{ role: 'user', content: '你好' }] };
   for (;;) {
     const { door } = doors;
     const timeoutMs = Math.max(1, until - Date.now());
+    const body = { ...question, tools: [TOOLS[door.form]] };
     const reply = await fetchJson(door.url, { headers: doorHeaders(door, key), body, timeoutMs });
-    if (reply.error || (reply.ok && isRecord(reply.json))) return null;
-    const refusal = readRefusal(reply.ok ? 404 : reply.status, reply.text, key);
+    if (reply.error || (reply.ok && isRecord(reply.json) && !reply.json.error)) return null;
+    const refusal = readRefusal(reply.status, reply.text, key);
     if (doors.goOn(refusal.kind)) continue;
     return NO_FAILURE.includes(refusal.kind) ? null : refusal;
   }
