@@ -76,7 +76,7 @@ export function fromCompletions(): (piece: Record<string, unknown>) => StreamEve
     const { name, arguments: json } = asRecord(called);
     const events: StreamEvent[] = [];
     let known = calls.get(place);
-    if (!known || (id && id !== known.id)) {
+    if (!known || (name && id && id !== known.id)) {
       events.push(begin({ type: 'tool_use', name }));
       known = { id, index: open.index };
       calls.set(place, known);
