@@ -66,6 +66,17 @@ test('the model uses tools over several rounds; text in between stays apart', as
   assert.equal(fs.readFileSync(path.join(workspace, 'out/a.txt'), 'utf8'), '水泵一\n风机\n');
 });
 
+test('the model is told what day it is where the user lives', async (t) => {
+  const { run, model } = await agentBench(t);
+  for (const zone of ['Pacific/Kiritimati', 'Pacific/Pago_Pago']) {
+    const day = () => new Date().toLocaleDateString('sv', { timeZone: zone });
+    const before = day();
+    await run('好', { env: { TZ: zone } });
+    const told = /今天：(.*)/.exec(String(model.requests.at(-1)!.body.system))?.[1];
+    assert.ok([before, day()].includes(told!), `${zone}: ${told}`);
+  }
+});
+
 test('sub-agents work side by side, keep sessions of their own and report back', async (t) => {
   const { run, home, workspace } = await agentBench(t);
   const write = { tool: 'write', input: { file_path: 'b.txt', content: 'b' } };

@@ -51,16 +51,19 @@ test('a run ends with whoever started it, and with it all that it started', asyn
   }
 });
 
-test('a run to which nobody listens any more leaves nothing behind, however early', async (t) => {
+test('a run that nobody hears, or that can’t begin, leaves nothing behind', async (t) => {
   const { start } = await agentBench(t);
-  const { child, ended } = start([[{ hang: true }]], { patch: serverRow('eyes', { FIXTURE_STAYS: '1' }) });
-  child.stdout!.destroy();
-  await ended;
-  await until('the end of its process group', () => {
-    try {
-      return !process.kill(-child.pid!, 0);
-    } catch {
-      return true;
-    }
-  });
+  const patch = serverRow('eyes', { FIXTURE_STAYS: '1' });
+  for (const session of [undefined, 'session-gone']) {
+    const { child, ended } = start([[{ hang: true }]], { patch, session });
+    if (!session) child.stdout!.destroy();
+    await ended;
+    await until(`the end of its process group: ${session}`, () => {
+      try {
+        return !process.kill(-child.pid!, 0);
+      } catch {
+        return true;
+      }
+    });
+  }
 });

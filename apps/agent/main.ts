@@ -3,17 +3,20 @@ import { describeError } from '#common/text';
 import { readCommandLine } from './command-line.ts';
 import { watchOverEnd } from './ending.ts';
 import { composeProfile, describeProfile, withoutTools } from './profile.ts';
+import { startServers } from './tools/servers/start.ts';
 
 /** Runs one turn, or prints the composed profile. What went wrong is told on standard error; the exit code is then 1. */
 async function main(): Promise<void> {
   const options = readCommandLine(process.argv.slice(2));
-  const profile = await composeProfile(options.patches);
+  const composed = composeProfile(options.patches);
   if (options.dumpConfig) {
-    process.stdout.write(await describeProfile(profile));
+    process.stdout.write(describeProfile(composed));
     return;
   }
+  const profile = process.env.DAVUDOV_AGENT_TOOLS === 'none' ? withoutTools(composed) : composed;
+  const servers = startServers(profile); // they begin while the rest of this program is loaded
   const { runTurn } = await import('./turn.ts');
-  await runTurn(process.env.DAVUDOV_AGENT_TOOLS === 'none' ? withoutTools(profile) : profile, options);
+  await runTurn(profile, servers, options);
 }
 
 watchOverEnd();

@@ -1,4 +1,5 @@
 import fs from 'node:fs';
+import { parse, stringify } from 'yaml';
 import { describeError, isRecord } from '#common/text';
 
 /** One switchable part of the agent. Patch files change rows by their id. */
@@ -34,11 +35,10 @@ const LACKING = ['web', 'tool-web'];
 const PACKAGES = { servers: '@vererivi-ru/der-mcp-client', present: '@vererivi-ru/der-tool-present' };
 
 /** The base profile with the patch files laid over it in their order; throws when one does not fit. */
-export async function composeProfile(patches: string[]): Promise<Profile> {
+export function composeProfile(patches: string[]): Profile {
   const profile: Profile = new Map(BASE.map((row) => [row.id, { ...row }]));
   for (const file of patches) {
     try {
-      const { parse } = await import('yaml');
       applyPatch(profile, parse(fs.readFileSync(file, 'utf8')));
     } catch (error) {
       throw new Error(`the patch ${file} cannot be composed: ${describeError(error)}`);
@@ -77,8 +77,7 @@ export function withoutTools(profile: Profile): Profile {
 }
 
 /** The rows as YAML, each beginning with a line `- id: <id>`. */
-export async function describeProfile(profile: Profile): Promise<string> {
-  const { stringify } = await import('yaml');
+export function describeProfile(profile: Profile): string {
   return stringify([...profile.values()]);
 }
 

@@ -12,6 +12,7 @@ import { GaveUp } from './patience.ts';
 import { type Profile, rowConfig } from './profile.ts';
 import { Session } from './session.ts';
 import { type Goal, goalOver } from './tools/goal.ts';
+import type { StartedServer } from './tools/servers/start.ts';
 import { type Crew, type Started, subAgents, type Task } from './tools/subagents.ts';
 import type { Tool } from './tools/tool.ts';
 import { openToolbox } from './tools/toolbox.ts';
@@ -29,7 +30,7 @@ interface Turn {
 }
 
 /** Answers one message and writes what happens on standard output. */
-export async function runTurn(profile: Profile, options: CommandLine): Promise<void> {
+export async function runTurn(profile: Profile, servers: StartedServer[], options: CommandLine): Promise<void> {
   const home = process.env.DSH_HOME || path.join(os.homedir(), '.dsh');
   const endpoint = endpointOf(profile, home);
   const session = await openSession(home, options.sessionId);
@@ -37,7 +38,7 @@ export async function runTurn(profile: Profile, options: CommandLine): Promise<v
   session.ask(options.message); // before anything that takes time: the user has said it, even if they stop the turn now
   output.line({ type: 'session', sessionId: session.id });
 
-  const toolbox = await showLife(output, () => openToolbox(profile));
+  const toolbox = await showLife(output, () => openToolbox(profile, servers));
   const team = rowConfig(profile, 'subagent', { maxDepth: 1, maxActiveSubagents: 8 });
   const turn: Turn = {
     home,
@@ -88,9 +89,16 @@ function systemText(profile: Profile, failures: string[]): string {
     persona || '你是用户的工作助手，用中文回答，先做事再说明结果。',
     '',
     `工作区：${process.cwd()}（文件路径都相对于它）`,
-    `今天：${new Date().toLocaleDateString('sv')}`,
+    `今天：${today()}`,
     ...failures.map((failure) => `没有启动、暂时不可用的工具服务：${failure}`),
   ].join('\n');
+}
+
+/** Written by hand: the language data that would do it takes longer to load than the rest of a turn's beginning. */
+function today(): string {
+  const now = new Date();
+  const two = (value: number) => String(value).padStart(2, '0');
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }
 
 /** An agent with its own sub-agents, as far down as the profile allows. */

@@ -1,30 +1,24 @@
 import { describeError } from '#common/text';
-import type { Row } from '../profile.ts';
 import { textOfAnswer } from './servers/answer.ts';
 import { listTools } from './servers/listing.ts';
-import { type ServerCommand, type ServerProcess, startServer } from './servers/process.ts';
+import type { ServerProcess } from './servers/process.ts';
+import type { StartedServer } from './servers/start.ts';
 import type { Tool, Toolbox, Workspace } from './tool.ts';
 
 const START_LIMIT_MS = 20_000;
 
-interface ServerConfig extends ServerCommand {
-  serverName: string;
-  toolCallTimeoutMs?: number;
-}
-
-/** Starts the tool servers that rows name, side by side. */
-export async function startServers(rows: Row[], workspace: Workspace): Promise<Toolbox> {
+/** What the tool servers of a turn offer. */
+export async function toolsOfServers(started: StartedServer[], workspace: Workspace): Promise<Toolbox> {
   const servers: ServerProcess[] = [];
   const failures: string[] = [];
   const tools = await Promise.all(
-    rows.map(async (row) => {
+    started.map(async ({ id, config, process }) => {
       try {
-        const config = row.config as unknown as ServerConfig;
-        const server = startServer(config);
+        const server = await process;
         servers.push(server);
         return await toolsOf(server, config, workspace);
       } catch (error) {
-        failures.push(`${row.id}: ${describeError(error)}`);
+        failures.push(`${id}: ${describeError(error)}`);
         return [];
       }
     }),
@@ -33,7 +27,7 @@ export async function startServers(rows: Row[], workspace: Workspace): Promise<T
   return { tools: tools.flat(), failures, close };
 }
 
-async function toolsOf(server: ServerProcess, config: ServerConfig, workspace: Workspace): Promise<Tool[]> {
+async function toolsOf(server: ServerProcess, config: StartedServer['config'], workspace: Workspace): Promise<Tool[]> {
   const [{ Client }, { ResultSchema }] = await Promise.all([
     import('@modelcontextprotocol/sdk/client/index.js'),
     import('@modelcontextprotocol/sdk/types.js'),

@@ -7,11 +7,13 @@ import { searchTool } from './files/search.ts';
 import { editTool, writeTool } from './files/write.ts';
 import { presentTool } from './present.ts';
 import { scriptTool } from './scripts.ts';
+import type { StartedServer } from './servers/start.ts';
+import { toolsOfServers } from './servers.ts';
 import { terminalTool } from './terminal.ts';
 import type { Tool, Toolbox, Workspace } from './tool.ts';
 
 /** The tools that a profile switches on, for the folder that this process runs in. */
-export async function openToolbox(profile: Profile): Promise<Toolbox> {
+export async function openToolbox(profile: Profile, servers: StartedServer[]): Promise<Toolbox> {
   const workspace = workspaceHere();
   const tools: Tool[] = [];
   if (rowConfig(profile, 'tool-files', {})) {
@@ -24,11 +26,8 @@ export async function openToolbox(profile: Profile): Promise<Toolbox> {
     if (workspace.free) tools.push(terminalTool(workspace.folder, sandbox.timeoutMs));
     else if (canConfine(workspace)) tools.push(scriptTool(workspace.folder, sandbox.timeoutMs));
   }
-  const servers = packagesOf(profile, 'servers');
-  if (!servers.length) return { tools, failures: [], close: async () => {} };
-  const { startServers } = await import('./servers.ts');
-  const started = await startServers(servers, workspace);
-  return { ...started, tools: [...tools, ...started.tools] };
+  const { tools: others, ...rest } = await toolsOfServers(servers, workspace);
+  return { ...rest, tools: [...tools, ...others] };
 }
 
 /** What a script may reach has no exceptions. An older interpreter would let it use the network. */
