@@ -13,14 +13,14 @@ export function send(typed: string): boolean {
   return true;
 }
 
-/** Asks the last question again. What failed before it is gone. */
+/** Asks the last question again, in place of the answer that failed. */
 export function retryLast(): void {
   if (!state.ready || state.sending) return;
   if (!state.context.some(({ role }) => role === 'user')) {
     hint('没有可以重试的问题', true);
     return;
   }
-  change({ bubbles: state.bubbles.filter(({ failed }) => !failed) });
+  change({ bubbles: state.bubbles.slice(0, state.bubbles.findLastIndex(({ role }) => role === 'user') + 1) });
   void ask();
 }
 
