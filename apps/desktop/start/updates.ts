@@ -10,6 +10,8 @@ export async function setupUpdater(host: Host): Promise<Updater | null> {
   const { settings, shell, log } = host;
   try {
     const [core, { createUpdater }] = await Promise.all([import('#runtime/update-core'), import('../updater.ts')]);
+    const { config, rejected } = core.readUpdateConfig(codeRoot);
+    for (const feed of rejected) log(core.refusalOf(feed));
     const updater = createUpdater({
       core,
       appVersion: host.appVersion(),
@@ -17,7 +19,8 @@ export async function setupUpdater(host: Host): Promise<Updater | null> {
       installDir: settings.installDir,
       userDataDir: settings.userDataDir,
       rootDir: codeRoot,
-      config: core.readUpdateConfig(codeRoot).config,
+      config,
+      rejected,
       runtimeExe: resolveNode(),
       isBusy: () => isGatewayBusy(settings.gateway),
       quit: () => void host.quit(),

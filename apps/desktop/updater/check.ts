@@ -23,6 +23,7 @@ export async function askFeeds(
     current,
     platform: options.platform,
     feeds: config.feed,
+    rejected: options.rejected,
     config,
     fetchImpl: options.fetchImpl,
     timeoutMs: numberOf(timeoutMs) || (manual ? MANUAL_LIMIT_MS : SCHEDULED_LIMIT_MS),

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import type { UpdateStatus } from '#contracts/updates';
+import type { RejectedFeed, UpdateStatus } from '#contracts/updates';
 import type { UpdateConfig } from '#runtime/update-core';
 import type { InstallRequest } from '../update-install/request.ts';
 import { type Board, createBoard } from './board.ts';
@@ -24,6 +24,8 @@ export interface UpdaterOptions {
   /** The folder of the program: `resources/app` of an installed client. */
   rootDir: string;
   config?: Partial<UpdateConfig>;
+  /** Feeds that the settings name and that may not be asked. */
+  rejected?: RejectedFeed[];
   platform?: string;
   /** An HTTP client that knows the system's proxy and certificates. */
   fetchImpl?: typeof fetch;

@@ -2,7 +2,7 @@
  * Whether a newer client exists, and how its installer is fetched and verified. The gateway's update card and the
  * desktop client's updater both ask here, so they never disagree. Nothing is kept between two calls.
  */
-export { type CheckRequest, type CheckResult, checkForUpdate } from './update-core/check.ts';
+export { type CheckRequest, type CheckResult, checkForUpdate, refusalOf } from './update-core/check.ts';
 export { DEFAULT_UPDATE_CONFIG, isAllowedUrl, readUpdateConfig, type UpdateConfig } from './update-core/config.ts';
 export {
   type DownloadProgress,

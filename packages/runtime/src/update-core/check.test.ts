@@ -81,6 +81,12 @@ test('the first feed that knows decides, and every failure has its name', async 
   }
 });
 
+test('without a feed that may be asked, the one that may not is named', async () => {
+  const rejected = [{ feed: 'http://me:secret@feed.example/check', reason: 'insecure_url' as const }];
+  const result = await checkForUpdate({ current: '1.0.0', feeds: [], rejected, config: { allowedHosts: [] } });
+  assert.match(result.ok ? '' : result.error.message, /^检查更新失败：更新源 feed\.example 不能用/);
+});
+
 test('versions are told apart, and only a newer one is an update', () => {
   assert.deepEqual(parseVersion(' v1.2.3-rc.1+b7 '), { major: 1, minor: 2, patch: 3, pre: 'rc.1' });
   assert.equal(parseVersion('1.2'), null);

@@ -1,5 +1,5 @@
 import { fetchJson, isVersion } from '#common';
-import type { LatestRelease, UpdateAttempt, UpdateErrorKind } from '#contracts/updates';
+import type { LatestRelease, RejectedFeed, UpdateAttempt, UpdateErrorKind } from '#contracts/updates';
 import { isAllowedUrl, type UpdateConfig } from './config.ts';
 import { classifyNetworkError, describeUpdateError, type Problem } from './errors.ts';
 import { buildCheckUrl, normalizeLatest } from './feed.ts';
@@ -9,6 +9,8 @@ export interface CheckRequest {
   current: string;
   platform?: string;
   feeds: string[];
+  /** Those that the settings name beside them and that may not be asked. */
+  rejected?: RejectedFeed[];
   /** Another client than the platform's. */
   fetchImpl?: typeof fetch;
   /** Longest wait for one feed. */
@@ -36,7 +38,7 @@ export interface CheckError extends Problem {
 
 /** Asks the feeds in turn whether a newer client exists; the first verdict counts. Never fails. */
 export async function checkForUpdate(request: CheckRequest): Promise<CheckResult> {
-  const { current, feeds } = request;
+  const { current, feeds, rejected } = request;
   const attempts: UpdateAttempt[] = [];
   const failed = (error: Omit<CheckError, 'attempts'>) =>
     ({ ok: false, state: 'failed', current, error: { ...error, attempts }, attempts, checkedAt: Date.now() }) as const;
@@ -46,7 +48,7 @@ export async function checkForUpdate(request: CheckRequest): Promise<CheckResult
     if ('state' in answer) return { ok: true, ...answer, current, source: feed, checkedAt: Date.now() };
     attempts.push({ feed, ...answer });
   }
-  return failed(summarise(attempts));
+  return failed(summarise(attempts, rejected));
 }
 
 async function askFeed(feed: string, request: CheckRequest): Promise<Verdict | Problem> {
@@ -78,10 +80,18 @@ const NETWORK_KINDS: UpdateErrorKind[] = ['dns', 'timeout', 'connect', 'tls'];
 
 const NO_FEED = '还没有配置更新源（config/update.json 的 feed）';
 
+/** Why a feed is left out. Of its address only the host is told: the rest may hold a password. */
+export function refusalOf({ feed }: RejectedFeed): string {
+  return `更新源 ${URL.parse(feed)?.host || feed} 不能用（只允许 https、且主机列在 allowedHosts 里，或本机地址）`;
+}
+
 /** One error for all attempts: "offline" only when the network failed every one of them. */
-function summarise(attempts: UpdateAttempt[]): Omit<CheckError, 'attempts'> {
+function summarise(attempts: UpdateAttempt[], rejected: RejectedFeed[] = []): Omit<CheckError, 'attempts'> {
   const [first] = attempts;
-  if (!first) return { kind: 'unknown', cause: 'unknown', message: describeUpdateError('unknown', NO_FEED) };
+  if (!first) {
+    const why = rejected[0] ? refusalOf(rejected[0]) : NO_FEED;
+    return { kind: 'unknown', cause: 'unknown', message: describeUpdateError('unknown', why) };
+  }
   const cause = first.kind;
   if (attempts.every(({ kind }) => NETWORK_KINDS.includes(kind))) {
     const message = `${describeUpdateError('offline')}（${describeUpdateError(cause)}）`;

@@ -10,8 +10,10 @@ export async function updateView(version?: string, platform?: string): Promise<U
   const { config, rejected } = readUpdateConfig(installRoot());
   const current = version || buildInfo().version || '0.0.0';
   if (!config.enabled) return { state: 'idle', enabled: false, current, latest: null, checkedAt: Date.now() };
-  const request = { current, platform: platform || undefined, feeds: config.feed, timeoutMs: FEED_LIMIT_MS, config };
-  const result = await checkForUpdate(request);
+  const result = await checkForUpdate({
+    ...{ current, platform: platform || undefined, timeoutMs: FEED_LIMIT_MS },
+    ...{ config, feeds: config.feed, rejected },
+  });
   const { checkedAt } = result;
   if (result.ok) {
     const { state, latest, forced, source } = result;
