@@ -93,6 +93,10 @@ test('damaged settings and a gateway that is away are told on each card', async 
   await says(page, '#builtinMsg', '已保存，下一轮对话生效');
   await page.locator('#builtinDamage').waitFor({ state: 'hidden' });
 
+  const broken = { status: 500, json: { code: 4500, message: '磁盘已满' } };
+  await page.route('**/chat/health', (route) => route.fulfill(broken), { times: 1 });
+  await page.locator('#reload').click();
+  await says(page, '#badge', '磁盘已满');
   await client.gateway.kill();
   const clicks: [button: string, line: string, text: string][] = [
     ['#builtinReset', '#builtinMsg', '本机网关不可达，稍后再试'],

@@ -1,11 +1,12 @@
 import { html } from 'lit';
 import type { ChatHealth } from '#contracts/chat';
-import { clockSeconds, facts, mount, pageState } from '#kit';
+import { clockSeconds, facts, failureText, mount, pageState } from '#kit';
 import { $, badge } from '../client/index.ts';
 import { chatHealth } from '../data/chat/chat.ts';
 import { modelList } from '../data/client/models.ts';
 
-const state = { health: undefined as ChatHealth | undefined, model: '…', failed: false };
+const SILENT = '本机服务未响应';
+const state = { health: undefined as ChatHealth | undefined, model: '…', fault: '' };
 let redraw = () => {};
 
 export function startRuntimeState(): void {
@@ -20,19 +21,24 @@ export function hasConnected(): boolean {
 
 export async function loadRuntimeState(): Promise<void> {
   const asked = modelList(); // slower: the gateway asks the model's vendor
-  const { ok, data } = await chatHealth();
-  state.failed = !ok;
+  const reply = await chatHealth();
+  const { ok, data } = reply;
+  state.fault = ok ? '' : failureText(reply, '读取失败', SILENT);
   if (ok) state.health = data;
   redraw();
-  badge(ok ? `已连接 · ${clockSeconds()}` : '本机服务未响应', ok ? 'ok' : 'bad');
+  badge(state.fault || `已连接 · ${clockSeconds()}`, ok ? 'ok' : 'bad');
   state.model = (await asked).data?.current ?? '';
   redraw();
 }
 
 function draw() {
-  if (!state.health && state.failed) {
-    const text = '本机服务未响应';
-    return pageState({ state: 'failed', text, more: '确认客户端已启动，再重试。', act: () => location.reload() });
+  if (!state.health && state.fault) {
+    return pageState({
+      state: 'failed',
+      text: state.fault,
+      more: state.fault === SILENT ? '确认客户端已启动，再重试。' : '',
+      act: () => location.reload(),
+    });
   }
   if (!state.health) return pageState({ state: 'loading' });
   const { runtime, dshBundled, dshSource, apiKeyConfigured, tools } = state.health;
