@@ -8,8 +8,10 @@ import { API } from '#tests/market/market';
 
 test('the desktop client gets its data key with the sign-in, and its apps keys of their own', async (t) => {
   const { market, data, decide } = await startDataMarket(t);
-  const issued = await data.send('POST', '/data/v1/keys', { appId: 'client', kind: 'dev' }, dataAdmin);
-  await data.restart({ DATA_BASE_KEY: issued.body.data.key });
+  const issue = async () =>
+    (await data.send('POST', '/data/v1/keys', { appId: 'client', kind: 'dev' }, dataAdmin)).body.data;
+  const first = await issue();
+  const started = await data.restart({ DATA_BASE_KEY: first.key });
   const gateway = await startGateway(t, { CENTER_BASE: market.url, DATA_BASE: data.url });
   const { headers } = await market.person('li@example.com', { market: 'developer' });
 
@@ -31,4 +33,9 @@ test('the desktop client gets its data key with the sign-in, and its apps keys o
   assert.deepEqual([written.body.data.written, written.body.data.keyId], [true, keyId]);
   const read = await gateway.get('/data/v1/me', { 'x-davudov-app': 'pump' });
   assert.deepEqual([read.headers.get('x-davudov-auth'), read.body.data.keyId], ['app-token', keyId]);
+
+  const next = await issue();
+  await started.restart({ DATA_BASE_KEY: next.key });
+  await data.send('POST', `/data/v1/keys/${first.keyId}/revoke`, {}, dataAdmin);
+  assert.equal((await gateway.get('/data/v1/me')).body.data.keyId, next.keyId);
 });
