@@ -1,17 +1,15 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { type BuildOptions, build, type OutputFile, stop } from 'esbuild';
-import { replaceFile } from '#common/files';
+import { type BuildOptions, build, stop } from 'esbuild';
 import { codeRoot } from '#common/install-root';
+import { buildPrograms } from './build-programs.ts';
+import { deliverScripts, SHARED, writeChanged } from './lib/built-files.ts';
 
 /** The pages of one program, and the folder from which its server hands them out. */
 interface PageFolder {
   pages: string;
   out: string;
 }
-
-/** A page that is open may still ask for scripts of the build that it came from. */
-const KEPT_MS = 60 * 60_000;
 
 /** The oldest browsers that the README promises; what they lack beside syntax is brought along. */
 const BUNDLE: BuildOptions = {
@@ -23,9 +21,9 @@ const BUNDLE: BuildOptions = {
   logLevel: 'warning',
 };
 
-/** Builds the pages of the client and of every service that has some. */
-export async function buildPages(folders: PageFolder[] = allPageFolders()): Promise<void> {
-  await Promise.all(folders.map(buildFolder));
+/** Builds the given pages; without any, those of the client and of all services, and the programs of a turn as well. */
+export async function buildPages(folders?: PageFolder[]): Promise<void> {
+  await Promise.all(folders ? folders.map(buildFolder) : [...allPageFolders().map(buildFolder), buildPrograms()]);
   await stop();
 }
 
@@ -63,21 +61,9 @@ async function bundleScripts({ pages, out }: PageFolder): Promise<void> {
     write: false,
     splitting: true,
     sourcemap: true,
-    chunkNames: 'shared/[name]-[hash]',
+    chunkNames: SHARED,
   });
-  // An open page never misses a script: what others import is there first, and what an earlier build left goes later.
-  const isShared = ({ path: file }: OutputFile) => path.basename(path.dirname(file)) === 'shared';
-  for (const file of outputFiles.filter(isShared)) writeChanged(file.path, file.text);
-  for (const file of outputFiles) writeChanged(file.path, file.text);
-  const built = new Set(outputFiles.map((file) => file.path));
-  for (const file of fs.globSync('**/*.{js,map}', { cwd: js }).map((name) => path.join(js, name))) {
-    if (!built.has(file) && isLeft(file)) fs.rmSync(file, { force: true });
-  }
-}
-
-function isLeft(file: string): boolean {
-  const state = fs.statSync(file, { throwIfNoEntry: false });
-  return state !== undefined && Date.now() - state.mtimeMs > KEPT_MS;
+  deliverScripts(outputFiles, js);
 }
 
 /**
@@ -100,12 +86,6 @@ async function joinDocument({ pages, out }: PageFolder, name: string): Promise<v
     text = text.replace(element, () => `<script type="module">\n${script}</script>`);
   }
   writeChanged(target, text);
-}
-
-/** Leaves alone what is as it should be: a server may be reading it. */
-function writeChanged(file: string, text: string): void {
-  if (fs.existsSync(file) && fs.readFileSync(file, 'utf8') === text) return;
-  replaceFile(file, text, { flush: false });
 }
 
 if (import.meta.main) await buildPages();

@@ -4,4 +4,5 @@ import { enableCompileCache } from 'node:module';
 import path from 'node:path';
 
 enableCompileCache(path.join(import.meta.dirname, '../../node_modules/.cache/agent'));
-await import('./main.ts');
+const { runBundled } = await import('#common/bundles');
+await runBundled('agent', () => import('./main.ts'));

@@ -1,8 +1,3 @@
-import { serveTools } from '../src/tools/server.ts';
-import { readSettings } from '../src/tools/settings.ts';
+import { runBundled } from '#common/bundles';
 
-const settings = readSettings();
-const { target, app } = settings;
-process.stdout.on('error', () => process.exit()); // nobody is left to read an answer
-serveTools(settings, process.stdin, process.stdout);
-process.stderr.write(`[davudov-mcp] ready  capability=${target.base} (${target.mode}) app=${app}\n`);
+await runBundled('tool-server', () => import('../src/tools/main.ts'));
