@@ -80,6 +80,9 @@ export function needs(program: string): { skip: string | false } {
   return { skip: !hasProgram(program) && `this machine has no ${program}` };
 }
 
+/** For a test about rights, links or signals as only other systems than Windows have them. */
+export const notOnWindows = { skip: process.platform === 'win32' && 'Windows does this in another way' };
+
 /**
  * Processor time that this process has used, in milliseconds. For limits: by the clock, a busy machine would count.
  */

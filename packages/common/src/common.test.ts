@@ -26,7 +26,7 @@ import {
   withFileLock,
 } from '#common';
 import { pathMatcher, requestedRange, sendFile } from '#server';
-import { serve, tempDir, until } from '#tests/support';
+import { needs, notOnWindows, serve, tempDir, until } from '#tests/support';
 
 const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);
 
@@ -56,7 +56,7 @@ test('a damaged document is kept before it is replaced', (t) => {
   replaceJson(file, { key: 'new' }, { private: true });
   assert.deepEqual(readJson(file, {}), { key: 'new' });
   replaceJson(file, { key: 'new' });
-  assert.equal(fs.statSync(file).mode & 0o777, 0o600, 'a private file stays private');
+  if (process.platform !== 'win32') assert.equal(fs.statSync(file).mode & 0o777, 0o600, 'a private file stays private');
   const kept = fs.readdirSync(folder).find((name) => name.startsWith('config.json.damaged-'));
   assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"key": "half');
 });
@@ -86,7 +86,7 @@ test('a file that another program has open for a moment on Windows is replaced a
   assert.deepEqual(fs.readdirSync(path.dirname(file)), ['config.json.old']);
 });
 
-test('a path stays in its folder by its parts and behind its links', (t) => {
+test('a path stays in its folder by its parts and behind its links', notOnWindows, (t) => {
   const folder = tempDir(t);
   fs.mkdirSync(path.join(folder, 'work'));
   fs.symlinkSync('/etc', path.join(folder, 'work', 'out'));
@@ -118,7 +118,7 @@ test('text is never cut through a character', () => {
   assert.equal(cutMiddle('a𠮷b-c𠮷d', 4, '…'), 'a…d');
 });
 
-test('a child with its own children ends at its time limit', async () => {
+test('a child with its own children ends at its time limit', needs('sh'), async () => {
   const result = await runChild('sh', ['-c', 'echo begun; sleep 60 | cat'], { timeoutMs: 300 });
   assert.deepEqual(
     { timedOut: result.timedOut, ok: result.ok, stdout: result.stdout },
@@ -126,7 +126,7 @@ test('a child with its own children ends at its time limit', async () => {
   );
 });
 
-test('a child that cannot be started is reported, never thrown', async (t) => {
+test('a child that cannot be started is reported, never thrown', needs('sh'), async (t) => {
   const file = path.join(tempDir(t), 'file');
   fs.writeFileSync(file, '');
   assert.match((await runChild('no-such-program', [])).error, /ENOENT/);
@@ -134,7 +134,7 @@ test('a child that cannot be started is reported, never thrown', async (t) => {
   assert.match((await runChild('true', ['x'.repeat(1 << 20)])).error, /E2BIG/);
 });
 
-test('what a child started is ended with it, even when the child is gone already', async () => {
+test('what a child started is ended with it, even when the child is gone already', needs('sh'), async () => {
   const child = spawn('sh', ['-c', 'sleep 60 &'], { detached: true });
   await once(child, 'exit');
   killTree(child);
@@ -142,13 +142,13 @@ test('what a child started is ended with it, even when the child is gone already
   await once(child, 'close'); // comes when nobody holds the output open any more
 });
 
-test('a child has ended with its own process, whatever it left running', async () => {
+test('a child has ended with its own process, whatever it left running', needs('sh'), async () => {
   const result = await runChild('sh', ['-c', 'sleep 60 & echo $!'], { timeoutMs: 20_000 });
   assert.deepEqual([result.ok, result.timedOut], [true, false]);
   assert.equal(process.kill(Number(result.stdout)), true);
 });
 
-test('a process that has ended is not alive, also when nobody asked yet how it ended', async (t) => {
+test('a process that has ended is not alive, also when nobody asked yet how it ended', needs('sh'), async (t) => {
   const parent = spawn('/bin/sh', ['-c', 'true & echo $!; exec sleep 60']);
   t.after(() => parent.kill());
   const [pid] = await once(parent.stdout, 'data');
@@ -156,12 +156,12 @@ test('a process that has ended is not alive, also when nobody asked yet how it e
   assert.equal(isAlive(parent.pid!), true);
 });
 
-test('a child that writes without end is stopped at its limit when the caller wants that', async () => {
+test('a child that writes without end is stopped at its limit when the caller wants that', needs('sh'), async () => {
   const result = await runChild('yes', [], { maxOutput: 100, stopAtMax: true });
   assert.deepEqual([result.stopped, result.timedOut, result.stdout.length], [true, false, 100]);
 });
 
-test('of a long output the beginning and the end stay', async () => {
+test('of a long output the beginning and the end stay', needs('sh'), async () => {
   const cases: [number, string][] = [
     [9, '123456789'],
     [8, '1234\n…\n6789'],
