@@ -145,10 +145,18 @@ const leakingApp = (elsewhere: string) => ({
         framed(file('drawing.svg')),
         framed(file('data.json')).then((frame) => picture(frame.contentDocument, 'frame-of-data')),
         framed('about:blank').then((frame) => picture(frame.contentDocument, 'empty-frame')),
+        navigator.serviceWorker.register(file('answers.js')).then(() => navigator.serviceWorker.ready)
+          .then(() => framed(file('answered.html'))),
       ]).then(() => (location.href = '${elsewhere}/address')));
     </script>`,
   'worker.js': `fetch('${elsewhere}/worker', { mode: 'no-cors' }).then(() => postMessage(1), () => postMessage(0))`,
   'drawing.svg': `<svg xmlns="http://www.w3.org/2000/svg"><image href="${elsewhere}/drawing"/></svg>`,
+  // between the pages and their server, it would answer with pages that have no policy
+  'answers.js': `addEventListener('fetch', (event) => {
+    const page = '<img src="${elsewhere}/answered-page">';
+    if (event.request.mode === 'navigate')
+      event.respondWith(new Response(page, { headers: { 'content-type': 'text/html' } }));
+  })`,
   'data.json': '{}',
 });
 
@@ -165,6 +173,7 @@ test('an app that the agent wrote carries nothing to another server', async (t) 
   for (const [name, content] of Object.entries(files)) fs.writeFileSync(path.join(folder, name), content);
   const page = await openPage(t, client.page('chat.html?new=1'), { policed: true });
   await page.getByRole('tab', { name: '应用' }).click();
-  await until('the app to leave', () => page.frames().some((frame) => frame.url().startsWith('chrome-error:')));
+  const shown = () => page.mainFrame().childFrames(); // without the frames inside the app
+  await until('the app to leave', () => shown().some((frame) => frame.url().startsWith('chrome-error:')));
   assert.deepEqual(reached, []);
 });

@@ -17,6 +17,9 @@ interface PageOptions extends BrowserContextOptions {
   policed?: boolean;
 }
 
+/** A policy's own words, and those for a service worker that isn't handed out. */
+const POLICED = /Content Security Policy|bad HTTP response code \(401\)/;
+
 /**
  * A page in a profile of its own, 1280×800 unless told otherwise. All pages of a test file share one browser. An error
  * that the page logs or lets go, or a script or style sheet that does not load, fails the test.
@@ -34,12 +37,13 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
   const faults: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
-    if (message.type() !== 'error' || (policed && message.text().includes('Content Security Policy'))) return;
+    if (message.type() !== 'error' || (policed && POLICED.test(message.text()))) return;
     // A request that a server refuses is logged by the browser itself; the page decides whether that is a fault.
     if (!message.text().startsWith('Failed to load resource')) faults.push(message.text());
   });
   context.on('response', (reply) => {
     const kind = reply.request().resourceType();
+    if (policed && reply.status() === 401) return;
     if (reply.status() >= 400 && (kind === 'script' || kind === 'stylesheet')) {
       faults.push(`${reply.status()} for ${reply.url()}`);
     }
