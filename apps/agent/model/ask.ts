@@ -98,8 +98,8 @@ async function send(
     const queued = { alive: () => asking.socket?.connecting === false && listener.alive() };
     const [reply] = await showLife(queued, () => answered, BUSY_MS);
     const { statusCode = 0, headers } = reply;
-    const isStream = !/^(text\/html|application\/json)/.test(headers['content-type'] ?? ''); // a console gives pages
-    if (statusCode !== 200 || !isStream) {
+    const isPage = headers['content-type']?.startsWith('text/html'); // a console answers everything with one
+    if (statusCode !== 200 || isPage) {
       throw refused(readRefusal(statusCode, await text(reply), endpoint.key), headers['retry-after']);
     }
     await reading.readAll(reply, translated ? fromCompletions() : undefined);

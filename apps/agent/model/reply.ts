@@ -3,7 +3,7 @@ import { splitLines } from '#common/processes';
 import { newId } from '#common/secrets';
 import { asRecord, isRecord, parseJson } from '#common/text';
 import type { MessageBlock, MessageUsage } from '#contracts/agent-runtime';
-import { refusalIn } from '#contracts/model-refusals';
+import { readRefusal, refusalIn } from '#contracts/model-refusals';
 import { nameForModel } from '../tools/names.ts';
 import { refused } from './refusals.ts';
 
@@ -67,6 +67,7 @@ export class ReplyReader {
   ): Promise<void> {
     const lines = splitLines((line) => {
       this.#listener.alive(); // a busy endpoint keeps the line open with comments
+      if (line.startsWith('{')) throw refused(readRefusal(200, line)); // no stream at all
       if (!line.startsWith('data:') || this.ended) return;
       const data = line.slice('data:'.length).trim();
       const event = asRecord(parseJson(data));

@@ -147,6 +147,10 @@ test('the connection test tells whether the endpoint would answer a turn, and ne
     status: 0,
     error: 'ECONNREFUSED',
   });
+  for (const baseUrl of ['127.0.0.1:8000', 'gpu-server:8000/v1']) {
+    assert.match((await probe({ baseUrl })).data.error, /以 http:\/\/ 或 https:\/\/ 开头/);
+  }
+  await probe({ baseUrl: endpoint.url });
   assert.deepEqual((await probe({ apiKey: 'sk-第一行\n第二行' })).data, {
     ok: false,
     status: 0,

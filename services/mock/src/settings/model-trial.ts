@@ -28,6 +28,7 @@ export async function tryModel(key: string, timeoutMs: number): Promise<ModelTri
   const model = chosen || DEFAULT_MODEL;
   const { ok, status, error, models } = await listModels(address, key, timeoutMs);
   const trial = { ok, address, model, status, error, models: models.length, words: '' };
+  if (!/^https?:/i.test(address)) return { ...trial, error: '接口地址要以 http:// 或 https:// 开头' };
   if (!status || isVendor(baseUrl)) return trial;
   const refusal = await refusalOfTurns(address, key, model, until);
   if (!refusal) return { ...trial, ok: true, status: 200 };
