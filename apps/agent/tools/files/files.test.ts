@@ -119,6 +119,18 @@ test('a search looks at every text, however large and whoever wrote it', async (
   );
 });
 
+test('an encoding is known also where the first letter that tells it is cut', async (t) => {
+  const { put, call } = bench(t);
+  for (const form of [gbk, (text: string) => Buffer.from(text)]) {
+    for (const before of ['\n', 'x']) {
+      for (let cut = 0; cut < 5; cut++) {
+        put('cut.log', Buffer.concat([Buffer.from('x'.repeat((1 << 20) - cut - 1) + before), form('报警 77')]));
+        assert.match(await call('grep', { pattern: '报警 77$' }), /^cut\.log:/, `${before} ${cut}`);
+      }
+    }
+  }
+});
+
 test('a long file is read in parts, and a long line is cut', async (t) => {
   const { put, call } = bench(t);
   put('long.txt', `${'字'.repeat(999)}\n`.repeat(100));

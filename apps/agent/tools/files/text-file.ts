@@ -2,8 +2,6 @@ import { isAscii } from 'node:buffer';
 import fs from 'node:fs';
 import { BYTE_ORDER_MARK, decodeText, type Encoding, encodeText, encodingOf } from '#common/encodings';
 
-const LF = 10;
-
 /** Logs are large, so they are read piece by piece. One becomes text before the next is read. */
 const piece = Buffer.allocUnsafeSlow(1 << 20);
 
@@ -37,13 +35,22 @@ function withoutReturn(line: string): string {
 function pieceDecoder(): (bytes: Buffer) => string {
   let begun = false;
   let decoder: TextDecoder | null = null;
-  return (bytes) => {
-    if (!begun) requireText(bytes);
+  let held = Buffer.alloc(0);
+  return (next) => {
+    if (!begun) requireText(next);
     begun = true;
-    if (!decoder && isAscii(bytes)) return bytes.toString('latin1');
-    const wholeLines = bytes.subarray(0, bytes.lastIndexOf(LF) + 1 || bytes.length);
-    decoder ??= new TextDecoder(encodingOf(wholeLines));
-    return decoder.decode(bytes, { stream: bytes.length > 0 });
+    if (decoder) return decoder.decode(next, { stream: next.length > 0 });
+    if (!held.length && isAscii(next)) return next.toString('latin1');
+    const bytes = Buffer.concat([held, next]);
+    // a piece may end amid a letter, which then tells nothing; no letter goes on after a blank or a comma
+    const isLast = next.length < piece.length;
+    const known = isLast ? bytes : bytes.subarray(0, bytes.findLastIndex((byte) => byte < 0x30) + 1);
+    if (isAscii(known)) {
+      held = bytes.subarray(known.length);
+      return known.toString('latin1');
+    }
+    decoder = new TextDecoder(encodingOf(known));
+    return decoder.decode(bytes, { stream: next.length > 0 });
   };
 }
 
