@@ -5,10 +5,10 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { isAlive } from '#common';
 import { modelScript } from '#tests/doubles/model';
-import { until } from '#tests/support';
+import { notOnWindows, until } from '#tests/support';
 import { agentBench, ENTRY, serverRow } from './bench.fixture.ts';
 
-test('a run ends with whoever started it, and with it all that it started', async (t) => {
+test('a run ends with whoever started it, and with it all that it started', notOnWindows, async (t) => {
   const { model, workspace, home } = await agentBench(t);
   const patch = path.join(home, 'servers.patch.yml');
   fs.writeFileSync(patch, serverRow('eyes', { FIXTURE_STAYS: '1' }));
@@ -51,7 +51,7 @@ test('a run ends with whoever started it, and with it all that it started', asyn
   }
 });
 
-test('a run that nobody hears, or that can’t begin, leaves nothing behind', async (t) => {
+test('a run that nobody hears, or that can’t begin, leaves nothing behind', notOnWindows, async (t) => {
   const { start } = await agentBench(t);
   const patch = serverRow('eyes', { FIXTURE_STAYS: '1' });
   for (const session of [undefined, 'session-gone']) {

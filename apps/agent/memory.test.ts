@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { zstdCompressSync } from 'node:zlib';
 import { sessionDirName } from '#contracts/agent-runtime';
 import { modelScript } from '#tests/doubles/model';
-import { serve, until } from '#tests/support';
+import { notOnWindows, serve, until } from '#tests/support';
 import { agentBench, serverRow } from './bench.fixture.ts';
 
 const read = { tool: 'read', input: { file_path: 'log.txt' } };
@@ -33,20 +33,24 @@ test('a refused request costs nothing of what the model knows', async (t) => {
   assert.ok(JSON.stringify(model.requests.at(-1)).includes('泵'.repeat(5000)));
 });
 
-test('a message that is too long for the model is taken back, and an unanswered one makes room', async (t) => {
-  const { run, told, model } = await agentBench(t);
-  model.window = 20_000;
-  const { sessionId: session } = await run('水泵三号');
-  const tooLong = await run('字'.repeat(30_000), { session });
-  assert.deepEqual([tooLong.code, /too long/.test(tooLong.stderr)], [1, true]);
-  assert.equal((await run('你好', { session })).code, 0);
-  assert.deepEqual(told().at(-1), ['user', '你好']);
-  assert.deepEqual(told()[0], ['user', '水泵三号']);
+test(
+  'a message that is too long for the model is taken back, and an unanswered one makes room',
+  notOnWindows,
+  async (t) => {
+    const { run, told, model } = await agentBench(t);
+    model.window = 20_000;
+    const { sessionId: session } = await run('水泵三号');
+    const tooLong = await run('字'.repeat(30_000), { session });
+    assert.deepEqual([tooLong.code, /too long/.test(tooLong.stderr)], [1, true]);
+    assert.equal((await run('你好', { session })).code, 0);
+    assert.deepEqual(told().at(-1), ['user', '你好']);
+    assert.deepEqual(told()[0], ['user', '水泵三号']);
 
-  const first = await run('字'.repeat(15_000), { env: { DEEPSEEK_API_KEY: 'bad-key' } });
-  const second = await run('字'.repeat(10_000), { session: first.sessionId });
-  assert.deepEqual([second.code, told()[0]![1]], [0, '（更早的对话太长，已省略）']);
-});
+    const first = await run('字'.repeat(15_000), { env: { DEEPSEEK_API_KEY: 'bad-key' } });
+    const second = await run('字'.repeat(10_000), { session: first.sessionId });
+    assert.deepEqual([second.code, told()[0]![1]], [0, '（更早的对话太长，已省略）']);
+  },
+);
 
 test('what endpoints refuse in an answer does not come back to them, also from an old session', async (t) => {
   const { run, told, home, workspace } = await agentBench(t);
@@ -73,7 +77,7 @@ test('what endpoints refuse in an answer does not come back to them, also from a
 
 test('after a stop, however sudden, the model knows what the user has read', async (t) => {
   const { start, run, told, home } = await agentBench(t);
-  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+  for (const signal of process.platform === 'win32' ? (['SIGKILL'] as const) : (['SIGTERM', 'SIGKILL'] as const)) {
     const report = modelScript([{ text: '报告 ', times: 50 }, { hang: true }]);
     const { child, sofar } = start(report);
     await until('the half report', () => sofar().answer.length === 150);

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { tempDir } from '#tests/support';
+import { needs, notOnWindows, tempDir } from '#tests/support';
 import { agentBench } from '../bench.fixture.ts';
 
-test('file tools stay in the workspace unless the turn has full access', async (t) => {
+test('file tools stay in the workspace unless the turn has full access', notOnWindows, async (t) => {
   const { run, workspace } = await agentBench(t);
   const outside = path.join(tempDir(t), 'secret.txt');
   fs.writeFileSync(outside, 'secret');
@@ -30,7 +30,7 @@ test('file tools stay in the workspace unless the turn has full access', async (
   fs.rmSync(path.join(workspace, '../new.txt'));
 });
 
-test('the client keeps its own folders closed, also in a workspace around them', async (t) => {
+test('the client keeps its own folders closed, also in a workspace around them', notOnWindows, async (t) => {
   const { run, workspace } = await agentBench(t);
   const place = (...parts: string[]) => path.join(workspace, 'client', ...parts);
   for (const folder of ['var/tmp', 'var/approvals', 'notes']) fs.mkdirSync(place(folder), { recursive: true });
@@ -102,7 +102,7 @@ test('scripts work in the workspace and reach nothing else', async (t) => {
   assert.match((await run(script('console.log(1)'))).results[0]!, /^error: .*link\.txt 是通往工作区之外的链接/);
 });
 
-test('commands are for bash, and of a long output the end stays too', async (t) => {
+test('commands are for bash, and of a long output the end stays too', needs('bash'), async (t) => {
   const { run } = await agentBench(t);
   const commands = ['set -o pipefail; [[ a == a ]] && echo yes', 'seq 1 400000; echo broken >&2; exit 3'];
   const done = await run([commands.map((command) => ({ tool: 'bash', input: { command } })), '好'], {

@@ -34,7 +34,7 @@ test('the agent runtime’s own pages start only on request, without the operato
   workbench.startDshWeb();
   await until('the workbench', () => logged.includes('dsh-web up on 18700'));
   assert.equal(fs.readFileSync(token, 'utf8'), 'ab_C-1');
-  assert.equal(fs.statSync(token).mode & 0o777, 0o600);
+  if (process.platform !== 'win32') assert.equal(fs.statSync(token).mode & 0o777, 0o600);
   const { args, env } = JSON.parse(fs.readFileSync(path.join(workspace, 'start.json'), 'utf8'));
   const [patch] = args.splice(3, 1);
   const where = ['--port', '18700', '--host', '127.0.0.1', '--no-open', '--public-url', 'http://127.0.0.1:18700'];

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { runChild } from '#common';
-import { setEnv, tempDir } from '#tests/support';
+import { needs, setEnv, tempDir } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import { type InstallSteps, usualSteps } from '../update-install/steps.ts';
 import { updateFiles } from '../updater/files.ts';
@@ -138,7 +138,7 @@ test('when the earlier version can’t be had back, a person learns where everyt
   await moved.run({ ...broken, renameImpl: failing('app.broken') });
   const { status, manualSteps, keepRoot, aside } = moved.result()!;
   assert.deepEqual([status, manualSteps?.length, aside, moved.launched.length], ['rollback_failed', 5, null, 1]);
-  assert.match(manualSteps![2]!, new RegExp(`保留目录 ${keepRoot}。$`));
+  assert.ok(manualSteps![2]!.endsWith(`保留目录 ${keepRoot}。`));
   assert.deepEqual([moved.version(), moved.has('install/resources/app/var/data.txt')], ['1.1.0', true]);
 
   const lost = installation(t);
@@ -176,7 +176,7 @@ test('the program says by its exit code how it went', async (t) => {
   }
 });
 
-test('on Windows a client is ended with all that it started', async (t) => {
+test('on Windows a client is ended with all that it started', needs('sh'), async (t) => {
   const folder = tempDir(t);
   const told = path.join(folder, 'told');
   fs.writeFileSync(path.join(folder, 'taskkill'), `#!/bin/sh\necho "$@" > "${told}"\n`, { mode: 0o755 });

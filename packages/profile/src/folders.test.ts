@@ -8,7 +8,7 @@ import { isWorkspaceThere, readWorkspaceDir } from './folders.ts';
 
 test('the agent works elsewhere while its chosen folder is away, and that can be told', (t) => {
   const folder = tempDir(t);
-  setEnv(t, { HOME: folder, DAVUDOV_INSTALL_DIR: folder, DAVUDOV_WORKSPACE: undefined });
+  setEnv(t, { HOME: folder, USERPROFILE: folder, DAVUDOV_INSTALL_DIR: folder, DAVUDOV_WORKSPACE: undefined });
   const chosen = path.join(folder, 'drive/workspace');
   replaceJson(path.join(folder, 'config/workspace.json'), { path: chosen });
   const usual = path.join(folder, 'DavudovTarnello/workspace');

@@ -22,6 +22,7 @@ export function runtimeBench(t: TestContext, env: Record<string, string | undefi
   fs.mkdirSync(root);
   setEnv(t, {
     HOME: folder,
+    USERPROFILE: folder, // the same on Windows
     DAVUDOV_INSTALL_DIR: root,
     DAVUDOV_WORKSPACE: workspace,
     DEEPSEEK_API_KEY: 'key',

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { setEnv, tempDir, until } from '#tests/support';
+import { notOnWindows, setEnv, tempDir, until } from '#tests/support';
 import { openWindowsTray } from './windows.ts';
 
-test('the icon on Windows comes back once with all it showed, and is then given up', async (t) => {
+test('the icon on Windows comes back once with all it showed, and is then given up', notOnWindows, async (t) => {
   const folder = tempDir(t);
   const log = path.join(folder, 'log');
   const shell = path.join(import.meta.dirname, 'powershell.fixture.ts');

@@ -17,7 +17,7 @@ test('the agent changes nothing that the client starts with, though it works in 
     DEEPSEEK_BASE_URL: model.url,
   });
   process.env.DAVUDOV_WORKSPACE = root;
-  for (const name of ['package.json', 'apps/web/pages/a.ts', '.env']) write(name, 'delivered');
+  for (const name of ['package.json', 'apps/web/pages/a.ts', '.env']) write(name, '{}');
   const closed = [
     ...['package.json', 'apps/web/pages/a.ts', '.env', '.npmrc', '.git/config', 'keys/sign.pem', 'binding.gyp'],
     ...['connectors/pump/index.ts', 'apps/package.json', 'apps/node_modules/yaml/index.js', 'var/approvals/a.json'],

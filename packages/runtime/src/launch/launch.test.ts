@@ -41,7 +41,7 @@ test('a turn is launched with its patches in the order in which they win', (t) =
   const tools = ['plugin-a-tools.patch.yml', 'plugin-b-tools.patch.yml', 'tool-present.patch.yml'];
   const always = ['model.patch.yml', 'persona.patch.yml', 'builtin.patch.yml'];
   assert.deepEqual(patchesOf(launch), [...tools, ...always]);
-  assert.deepEqual(launch.args.slice(0, 3), ['/agent.js', '--profile', 'headless']);
+  assert.deepEqual(launch.args.slice(0, 3), [path.resolve('/agent.js'), '--profile', 'headless']);
   assert.deepEqual(launch.args.slice(-4), ['--session-id', 's-1', '--json', ' - 看看']);
   assert.deepEqual(rowsOf(launch, 'model'), [
     { id: 'agent-default-model', config: { provider: 'deepseek-official', model: '"x"\n- id: y' } },
@@ -100,7 +100,7 @@ test('patch files are private, and none outlives its run', (t) => {
   const { root, write } = runtimeBench(t);
   const launch = buildLaunch('x', 'pumps');
   const file = launch.args[launch.args.indexOf('--patch') + 1]!;
-  assert.equal(fs.statSync(file).mode & 0o077, 0);
+  if (process.platform !== 'win32') assert.equal(fs.statSync(file).mode & 0o077, 0);
   launch.discard();
   write(`dsh-home/plugin-x.${process.pid}-0a.patch.yml`, 'left behind');
   write(`dsh-home/plugin-x.${process.pid}-0b.patch.yml.tmp-${process.pid}-0c`, 'half written');

@@ -134,7 +134,7 @@ test('a tool server gets exactly the values of its turn', (t) => {
     serverName: 'davudov-a1',
     transport: 'stdio',
     command: 'C:/node.exe',
-    args: [path.join(root, 'plugins/a1/mcp/server')],
+    args: [path.join(root, 'plugins/a1/mcp/server').replaceAll(path.sep, '/')],
     env: {
       DAVUDOV_MOCK: 'http://127.0.0.1:18080',
       DAVUDOV_APP: appId,
