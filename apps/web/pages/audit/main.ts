@@ -2,7 +2,7 @@ import '../client/page.ts';
 import { html } from 'lit';
 import type { AuditEntry, AuditOutcome } from '#contracts/audit';
 import { clockSeconds, latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
-import { askAtField, planeInUse } from '../cards/plane.ts';
+import { askAtField, dataMode } from '../cards/plane.ts';
 import { $, badge } from '../client/index.ts';
 import { type AuditFilters, auditEntries } from '../data/station/audit.ts';
 
@@ -32,7 +32,7 @@ function refreshByItself(): void {
 async function load(): Promise<void> {
   const signal = newest();
   state.loading = true;
-  const answer = await auditEntries((await planeInUse()) === 'v1', filters());
+  const answer = await auditEntries((await dataMode()) === 'v1', filters());
   if (signal.aborted) return;
   state.loading = false;
   if (!answer.ok) return tell(`失败：${answer.message}`, 'bad');

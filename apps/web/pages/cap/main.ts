@@ -3,7 +3,7 @@ import { html } from 'lit';
 import type { CapabilityEntry, CapabilitySummary } from '#contracts/capability';
 import { clockSeconds, latest, pageState, whileBusy } from '#kit';
 import { type CallResult, caller } from '../cards/caller.ts';
-import { askAtField, planeInUse } from '../cards/plane.ts';
+import { askAtField, dataMode } from '../cards/plane.ts';
 import { $, badge } from '../client/index.ts';
 import { path } from '../data/gateway.ts';
 import { api, bindKeyInput } from './key.ts';
@@ -41,7 +41,7 @@ async function loadCaps(): Promise<void> {
   badge('加载能力清单…');
   redraw();
   void loadScopeInfo();
-  const plane = await planeInUse();
+  const plane = await dataMode();
   const { status, json } = await api(plane === 'v1' ? '/data/v1/capabilities' : '/cap/list');
   if (signal.aborted) return;
   const ok = json?.code === 0;
@@ -63,7 +63,7 @@ function select({ id, title, access, sensitivity, description = '' }: Capability
 }
 
 async function invoke({ id }: Capability, params: unknown): Promise<CallResult> {
-  const place = (await planeInUse()) === 'v1' ? path`/data/v1/capabilities/${id}/invoke` : path`/cap/${id}/invoke`;
+  const place = (await dataMode()) === 'v1' ? path`/data/v1/capabilities/${id}/invoke` : path`/cap/${id}/invoke`;
   const { status, text, json, ms } = await api(place, { method: 'POST', body: JSON.stringify(params) });
   const ok = json?.code === 0;
   return {

@@ -1,5 +1,5 @@
 import { orDash } from '#kit';
-import { planeInUse } from '../cards/plane.ts';
+import { dataMode } from '../cards/plane.ts';
 import { $ } from '../client/index.ts';
 import { api } from './key.ts';
 
@@ -7,7 +7,7 @@ const LOCAL = '本地过渡模式（未配置数据资产服务，无 DataAPIKEY
 
 /** Says what the key in use may reach. */
 export async function loadScopeInfo(): Promise<void> {
-  $('scope').textContent = (await planeInUse()) === 'v1' ? await scopeText() : LOCAL;
+  $('scope').textContent = (await dataMode()) === 'v1' ? await scopeText() : LOCAL;
 }
 
 async function scopeText(): Promise<string> {

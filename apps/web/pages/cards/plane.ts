@@ -18,7 +18,7 @@ export function askAtField(): void {
 }
 
 /** Found out once a page; a gateway that was away is asked again. */
-export async function planeInUse(): Promise<Plane> {
+export async function dataMode(): Promise<Plane> {
   if (found) return found;
   const { mode, services } = await window.davudovEnv.detect();
   if (mode === 'web') $<HTMLInputElement>('base').value = ''; // the page's own origin answers

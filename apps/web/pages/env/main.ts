@@ -5,12 +5,12 @@ import { findPlace } from './account.ts';
 import { stopDeployPolling } from './deploy/dialog.ts';
 import { load } from './load.ts';
 import { followAddress } from './navigation.ts';
-import { page } from './page.ts';
+import { renderAll } from './page.ts';
 import { drawWith } from './state.ts';
 
 const REFRESH_MS = 30_000;
 
-drawWith(mount($('env'), page));
+drawWith(mount($('env'), renderAll));
 followAddress();
 void findPlace().then(() => load());
 

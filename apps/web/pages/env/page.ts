@@ -19,7 +19,7 @@ const VIEWS: Record<EnvView, () => unknown> = {
 };
 
 /** The whole page, from its state alone. */
-export function page(): TemplateResult {
+export function renderAll(): TemplateResult {
   const { total, pending } = counts();
   const all = [
     { id: 'envs', label: '我的环境', count: total },

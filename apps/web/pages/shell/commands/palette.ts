@@ -88,7 +88,7 @@ function content(): TemplateResult {
       spellcheck="false"
       @input=${(event: InputEvent) => {
         query = (event.target as HTMLInputElement).value;
-        select(0);
+        setPaletteIndex(0);
       }}
       @keydown=${(event: KeyboardEvent) => steer(event, all)}
     >
@@ -108,7 +108,7 @@ function option(entry: Entry, place: number): TemplateResult {
     class="option"
     role="option"
     aria-selected=${place === index}
-    @pointermove=${() => place !== index && select(place, false)}
+    @pointermove=${() => place !== index && setPaletteIndex(place, false)}
     @click=${() => run(entry)}
   >
     <span class="cut grow">${entry.label}</span><kbd>${entry.keys ?? ''}</kbd>
@@ -119,13 +119,13 @@ function steer(event: KeyboardEvent, all: Entry[]): void {
   if (event.isComposing) return;
   const { length } = all;
   const next = { ArrowDown: index + 1, ArrowUp: index - 1 + length, Home: 0, End: length - 1 }[event.key];
-  if (next !== undefined && length) select(next % length);
+  if (next !== undefined && length) setPaletteIndex(next % length);
   else if (event.key === 'Enter') run(all[index]);
   else return;
   event.preventDefault();
 }
 
-function select(place: number, scroll = true): void {
+function setPaletteIndex(place: number, scroll = true): void {
   index = place;
   palette?.update();
   if (scroll) palette?.element.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });

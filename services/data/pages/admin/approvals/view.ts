@@ -42,10 +42,12 @@ export function approvals(
     },
     draw: () => html`
       ${status()}
-      ${tabs('审批', sections.map(withCount), open.id, (id) => goTo(`#/approvals?tab=${id}`))}
+      ${tabs('审批', sections.map(withCount), open.id, setApprovalTab)}
       ${open.section.draw()}`,
   };
 }
+
+const setApprovalTab = (id: string) => goTo(`#/approvals?tab=${id}`);
 
 /** A held write lasts for half an hour only, so it has to be seen from wherever somebody is. */
 const withCount = ({ id, label, section }: { id: string; label: string; section: Section }) => ({
