@@ -98,6 +98,7 @@ test('scripts work in the workspace and reach nothing else', async (t) => {
   assert.match(done.results[0]!, /fetch failed|ERR_ACCESS_DENIED\n$/);
   assert.match(done.results[1]!, /^error: begun\n.*wrong.*（退出码 1）$/s);
 
+  if (process.platform === 'win32') return; // few users may make links there
   fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
   assert.match((await run(script('console.log(1)'))).results[0]!, /^error: .*link\.txt 是通往工作区之外的链接/);
 });

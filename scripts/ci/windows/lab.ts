@@ -47,7 +47,7 @@ function labIn(folder: string): Lab {
       const prefix = `${first}-${name}`;
       copyMachine(first, prefix);
       const preload = `--require=${onWindows(path.join(client, 'scripts/ci/windows/wine.cjs')).replaceAll('\\', '/')}`;
-      const env = { ...wineSettings(folder, prefix), NODE_SKIP_PLATFORM_CHECK: '1', NODE_OPTIONS: preload };
+      const env = { ...wineSettings(folder, prefix), NODE_OPTIONS: preload };
       return {
         start(args, { env: more, output }) {
           const log = fs.openSync(output, 'w');
@@ -85,13 +85,19 @@ export async function makeLab(folder: string): Promise<void> {
     run('npm', ['ci', '--os=win32', '--cpu=x64', '--omit=dev', '--ignore-scripts', '--prefer-offline'], {
       cwd: client,
     }),
-    run('wineboot', ['--init'], { env }).then(() => run('wineserver', ['--wait'], { env })),
+    makeMachine(env),
   ]);
   fs.writeFileSync(path.join(machine, 'drive_c/windows/system32/bcryptprimitives.dll'), randomLibrary());
   const lock = fs.readFileSync(path.join(client, 'package-lock.json'));
   fs.writeFileSync(path.join(client, 'node_modules/.installed'), sha256(lock));
   treatNode(node);
   await makePrograms(node, edge);
+}
+
+async function makeMachine(env: NodeJS.ProcessEnv): Promise<void> {
+  await run('wineboot', ['--init'], { env });
+  await run('wine', ['winecfg', '-v', 'win10'], { env }); // Node runs on no earlier one
+  await run('wineserver', ['--wait'], { env });
 }
 
 const LONGEST_MS = 15 * 60_000;
