@@ -60,6 +60,23 @@ test('the model, its key and its address are set on one card, which never shows 
   await card.getByText('还没配置模型密钥').waitFor();
 });
 
+test('a key that is saved after a failed reading leaves the other settings alone', async (t) => {
+  const client = await startClient(t, { DEEPSEEK_API_KEY: '', MODEL_VENDOR_BASE: 'http://127.0.0.1:1' });
+  const own = { provider: 'custom', baseUrl: 'http://127.0.0.1:1/anthropic', stallSeconds: 600, retries: 5 };
+  await client.gateway.send('POST', '/config/runtime', own);
+  const page = await openPage(t, client.page('help.html'));
+  const broken = { status: 500, json: { code: 4500, message: '磁盘忙' } };
+  await page.route('**/config/runtime', (route) => route.fulfill(broken), { times: 1 });
+  await page.goto(client.page('model.html'));
+  await page.getByText('读取模型配置失败：磁盘忙').waitFor();
+  await page.locator('#apiKey').fill('sk-abcdefgh1234');
+  await page.getByText('保存', { exact: true }).click();
+  await page.getByText('已保存，下一次对话生效').waitFor();
+  await page.getByPlaceholder('已保存：sk-a****1234（留空不改）').waitFor();
+  assert.partialDeepStrictEqual((await client.gateway.get('/config/runtime')).body.data, own);
+  assert.equal(await page.locator('#retries').inputValue(), '5');
+});
+
 test('a key from the environment, a model of its own and a gateway that is away', async (t) => {
   const client = await startClient(t, { DEEPSEEK_API_KEY: 'sk-environment', MODEL_VENDOR_BASE: 'http://127.0.0.1:1' });
   await client.gateway.send('POST', '/config/runtime', { model: 'station-7b', apiKey: 'short' });

@@ -4,8 +4,6 @@ import { confirm, tellShell, whileBusy } from '#kit';
 import { $, failed, say, showDamage } from '../client/index.ts';
 import { chooseModel, modelList, runtimeSettings, saveRuntimeSettings, testModel } from '../data/client/models.ts';
 
-const UNREACHABLE = '读取模型配置失败：本机服务未响应';
-
 const KEY_SOURCES: Record<string, string> = {
   config: '本机 config/model.json',
   env: '环境变量 DEEPSEEK_API_KEY',
@@ -24,19 +22,21 @@ export function initModelCard(): boolean {
   if (!host) return false;
   if (!mounted) render(card(), host);
   mounted = true;
-  refreshModelCard().catch(() => say('cfgMsg', UNREACHABLE, 'bad'));
+  refreshModelCard().catch(sayUnread);
   return true;
 }
 
-/** Fills the form with what the gateway has now. Fails when the gateway can't be reached. */
+/** Fills the form with what the gateway has now. Fails, with words for the user, when that can't be read. */
 export async function refreshModelCard(): Promise<void> {
   await refill(() => true);
 }
 
 async function refill(wanted: (id: string) => boolean): Promise<void> {
   const [models, settings] = await Promise.all([modelList(), runtimeSettings()]);
-  if (models.error || settings.error) throw new Error(UNREACHABLE);
-  const now: Partial<RuntimeSettings> = settings.data ?? {};
+  const silent = [settings, models].find(({ error }) => error);
+  // A form of usual values would be taken for what is stored, and saved over it with the next key.
+  if (silent || !settings.data) throw new Error(failed('读取模型配置', silent ?? settings));
+  const now = settings.data;
   filled = true;
   const values = {
     providerSel: now.provider || 'deepseek-official',
@@ -52,6 +52,11 @@ async function refill(wanted: (id: string) => boolean): Promise<void> {
   showModels(models.data, now.model);
   showKey(now);
   showDamage('modelDamage', now.damage);
+}
+
+/** Says why the form shows nothing new. */
+export function sayUnread({ message }: Error): void {
+  say('cfgMsg', message, 'bad');
 }
 
 /** What was changed and not saved yet. */
@@ -138,7 +143,7 @@ async function switchModel(): Promise<void> {
 function changed(text: string, wanted: (id: string) => boolean = () => true): void {
   say('cfgMsg', text, 'ok');
   tellShell({ type: 'davudov:config-changed' });
-  refill(wanted).catch(() => say('cfgMsg', UNREACHABLE, 'bad'));
+  refill(wanted).catch(sayUnread);
 }
 
 function card() {

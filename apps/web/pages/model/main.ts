@@ -1,12 +1,6 @@
 import '../client/page.ts';
-import { initModelCard, refreshModelCard } from '../cards/model-card.ts';
-import { $, say } from '../client/index.ts';
+import { initModelCard, refreshModelCard, sayUnread } from '../cards/model-card.ts';
+import { $ } from '../client/index.ts';
 
 initModelCard();
-$('reload').addEventListener('click', async () => {
-  try {
-    await refreshModelCard();
-  } catch (fault) {
-    say('cfgMsg', (fault as Error).message, 'bad');
-  }
-});
+$('reload').addEventListener('click', () => refreshModelCard().catch(sayUnread));
