@@ -10,6 +10,8 @@ import { codeRoot, runChild } from '#common';
 import { makeLab, openedLab } from './windows/lab.ts';
 
 const WORKERS = 4;
+/** A free machine takes three minutes for everything. */
+const LONGEST_MS = 30 * 60_000;
 /** They show the client in a browser of this system. */
 const ELSEWHERE = /^apps\/desktop\/host-tests\//;
 
@@ -62,7 +64,9 @@ async function runTests(worker: number, tests: string[]): Promise<boolean> {
     '--test-reporter=spec',
     ...tests,
   ];
+  const tooLate = setTimeout(machine.end, LONGEST_MS);
   const [code] = await once(machine.start(args, { output }), 'exit');
+  clearTimeout(tooLate);
   await machine.end();
   say(`tests, part ${worker + 1} of ${WORKERS}`);
   console.log(fs.readFileSync(output, 'utf8'));
@@ -72,7 +76,7 @@ async function runTests(worker: number, tests: string[]): Promise<boolean> {
 async function useClient(): Promise<boolean> {
   const test = path.join(import.meta.dirname, 'windows/client.test.ts');
   const { ok, stdout } = await runChild(process.execPath, ['--test', '--test-reporter=spec', test], {
-    timeoutMs: 30 * 60_000,
+    timeoutMs: LONGEST_MS,
   });
   say('the client in use');
   console.log(stdout);
