@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
-import { serve, until } from '../support.ts';
+import { until } from '../support.ts';
 import { openPage, stopClock } from './browser.ts';
 import { answers, press, questions, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
@@ -100,16 +100,9 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   assert.equal(await questions(page).count(), 3);
 });
 
-test('a question from the address is asked once the user sends it, for a website may have led there', async (t) => {
+test('a question from the address is asked once', async (t) => {
   const client = await startPlainClient(t);
-  const location = client.page(`chat.html?new=1&q=${encodeURIComponent('你好')}`);
-  const page = await openPage(t, await serve(t, (_req, res) => res.writeHead(302, { location }).end()));
-  await page.getByText('运行时就绪').waitFor();
-  await page.reload();
-  await page.getByText('运行时就绪').waitFor();
-  assert.equal(await page.inputValue('#input'), '你好');
-  assert.equal(client.model.requests.length, 0);
-  await page.press('#input', 'Enter');
+  const page = await openPage(t, client.page(`chat.html?new=1&q=${encodeURIComponent('你好')}`));
   await answers(page).getByText('你好').waitFor();
   assert.doesNotMatch(page.url(), /[?&]q=/);
   await page.reload();

@@ -15,7 +15,7 @@ const TYPES: Record<string, string> = {
   '.png': 'image/png',
 };
 
-/** What a page acts on at once: the chat offers to send this text, and frames show what stands at these addresses. */
+/** What a page acts on at once: the chat sends this text, and frames show what stands at these addresses. */
 const ACTED_ON = ['q', 'src', 'market'];
 
 /** Sends a file of the pages folder; a page learns the gateway's address on the way. */

@@ -22,7 +22,7 @@ import { bindSuggestions, renderEmptyState } from './screen/suggestions.ts';
 import { bindTurnActions } from './screen/turn-buttons.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { restoreTraceForSession } from './turns/chat-run.ts';
-import { pumpQueue, send, sendPlanExecution } from './turns/composer.ts';
+import { pumpQueue, send, sendPlanExecution, sendText } from './turns/composer.ts';
 import { clearKept, keepDraft } from './turns/kept.ts';
 
 findGateway(MOCK_BASE);
@@ -58,7 +58,6 @@ initGoal();
 showRuntimeState();
 refocus();
 keepDraft();
-offer(question);
 const restored = showSession();
 runSchedules();
 start();
@@ -77,6 +76,7 @@ async function start(): Promise<void> {
     S.ready = true; // whatever fails, the user can go on
     pumpQueue();
   }
+  if (question) sendText(question);
 }
 
 async function showSession(): Promise<void> {
@@ -98,18 +98,7 @@ function showNewWork(): void {
   else renderEmptyState();
 }
 
-/**
- * A question from the address waits for the user to send it. Browsers don't tell whether somebody wrote the address or
- * was passed on to it by a website, which must not ask the agent anything.
- */
-function offer(text: string): void {
-  const input = $('input') as HTMLTextAreaElement;
-  if (!text || input.value) return;
-  input.value = text;
-  input.dispatchEvent(new Event('input')); // from now on it is a draft like any other
-}
-
-/** It leaves the address, so that a reload doesn't bring it back once it was sent. */
+/** A question from the address is asked once: it leaves the address, so that a reload doesn't ask it again. */
 function takeQuestion(): string {
   const text = address.get('q') ?? '';
   if (text) {
