@@ -6,6 +6,9 @@ const WRITTEN: [string, Encoding, string][] = [
   ['e6b0b4e4bd8d312e32', 'utf-8', '水位1.2'],
   ['efbbbfe6b0b4e4bd8d', 'utf-8', '水位'],
   ['cbaecebbb1e4bbaf', 'gb18030', '水位变化'],
+  ['cbaecebb2c312e32', 'gb18030', '水位,1.2'], // sound UTF-8 as well
+  ['69642cd7b4ccac', 'gb18030', 'id,状态'], // sound UTF-8 as well
+  ['5368c3a06e6768c78e6920c2b1313020cea9', 'utf-8', 'Shànghǎi ±10 Ω'],
   ['fffe346c4d4f', 'utf-16le', '水位'],
   ['feff6c344f4d', 'utf-16be', '水位'],
   ['', 'utf-8', ''],

@@ -9,7 +9,14 @@ export const BYTE_ORDER_MARK = '\ufeff';
 export function encodingOf(bytes: Uint8Array): Encoding {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
-  return isUtf8(bytes) || isDamagedUtf8(bytes) ? 'utf-8' : 'gb18030';
+  const isSound = isUtf8(bytes) ? !isSoundByChance(bytes) : isDamagedUtf8(bytes);
+  return isSound ? 'utf-8' : 'gb18030';
+}
+
+/** 水位 and 状态 in GBK are sound UTF-8 as well, but of phonetic, Armenian or Hebrew letters alone. */
+function isSoundByChance(bytes: Uint8Array): boolean {
+  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+  return /[\u0250-\u02ff\u0530-\u05ff]/.test(text) && !/[\u0800-\uffff]/.test(text);
 }
 
 /** A log that was cut amid a character is still readable; a text in another encoding comes out damaged all over. */
