@@ -19,7 +19,7 @@ export function marketBase(): string {
 
 /**
  * Turns the one-time code that the market's account page gave into a stored session, and fetches the data key. `byPage`:
- * a page has led here, and the code may be that of its own account. It never takes the place of another one.
+ * a page may have led here, with the code of an account of its own. It never takes the place of another one.
  */
 export async function signInWithCode(code: string, { byPage = false } = {}): Promise<MarketSignIn> {
   if (!code) return { ok: false, message: '缺少 code' };

@@ -158,7 +158,10 @@ test('a page that leads here signs the user in, but never as somebody else', asy
   assert.deepEqual([refused.status, await signedIn()], [200, '<Li>']);
   assert.equal((await visit('good', byWebsite)).status, 302, 'the same account again');
 
-  assert.equal((await visit('other')).status, 302, 'whoever opens the address chooses');
+  const passedOn = await visit('other', { 'sec-fetch-site': 'none', 'sec-fetch-dest': 'document' });
+  assert.deepEqual([passedOn.status, await signedIn()], [200, '<Li>'], 'a website that the user has just opened');
+
+  assert.equal((await visit('other')).status, 302, 'a program chooses');
   assert.equal(await signedIn(), 'Mallory');
   await gateway.send('POST', '/auth/logout');
   assert.equal((await visit('good', byWebsite)).status, 302);

@@ -93,7 +93,9 @@ async function finishMarketSignIn({ req, query }: RouteContext): Promise<Answer>
   const code = textOf(query.code);
   const back = safeShellReturn(query.return);
   if (!code && query.registered === '1') return page(registeredPage(back));
-  const result = await signInWithCode(code, { byPage: askerOf(req) !== 'user' });
+  // Where a website passes on somebody who has just opened it, the browser names no page.
+  const byPage = req.headers['sec-fetch-dest'] !== undefined || askerOf(req) !== 'user';
+  const result = await signInWithCode(code, { byPage });
   if (!result.ok || !back) return page(signInPage(result, callbackOf(req, back), back));
   return answer({ status: 302, headers: { location: back }, body: '' });
 }
