@@ -20,7 +20,7 @@ if (!keepUserData) console.log(`[dev] userData：${installPath('var', 'dev-userd
 const host = path.join(codeRoot, 'apps/desktop/main.ts');
 console.log(`[dev] 源码：${path.dirname(host)}`);
 console.log(`[dev] 页面：http://127.0.0.1:${webPort}/shell.html （Ctrl+R 刷新；主进程改动需重开）`);
-console.log('[dev] 关掉窗口就结束；设 DAVUDOV_DSH_UI=1 会同时打开智能体运行时的网页工作台');
+console.log('[dev] 从托盘退出就结束（没有托盘时关掉窗口）；设 DAVUDOV_DSH_UI=1 会同时打开智能体运行时的网页工作台');
 
 const env = {
   ...process.env,
