@@ -5,7 +5,7 @@ import { transfer } from '#common';
 import { freePort, serve } from '#tests/support';
 
 test('a large file may take any time, as long as something moves', async (t) => {
-  const silenceMs = 4000;
+  const silenceMs = 10_000;
   const sent = Buffer.alloc(16 << 20, 'x');
   const url = await serve(t, async (req, res) => {
     let received = 0;
