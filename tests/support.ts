@@ -83,6 +83,11 @@ export function needs(program: string): { skip: string | false } {
 /** For a test about rights, links or signals as only other systems than Windows have them. */
 export const notOnWindows = { skip: process.platform === 'win32' && 'Windows does this in another way' };
 
+/** Whether only its owner may read a file. On Windows that depends on the folder, which is the user's own. */
+export function isPrivate(file: string): boolean {
+  return process.platform === 'win32' || (fs.statSync(file).mode & 0o077) === 0;
+}
+
 /**
  * Processor time that this process has used, in milliseconds. For limits: by the clock, a busy machine would count.
  */

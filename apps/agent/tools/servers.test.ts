@@ -34,9 +34,11 @@ test('the tools of a server come whole, however it describes them, and with thos
   assert.deepEqual(offered, [all.slice(0, 2), all, all]);
 });
 
-test('what the protocol’s own servers answer arrives, pictures as files', async (t) => {
+const programs = path.join(codeRoot, 'node_modules/@modelcontextprotocol');
+const forDevelopers = { skip: !fs.existsSync(path.join(programs, 'server-everything')) && 'only developers have them' };
+
+test('what the protocol’s own servers answer arrives, pictures as files', forDevelopers, async (t) => {
   const { run, workspace } = await agentBench(t);
-  const programs = path.join(codeRoot, 'node_modules/@modelcontextprotocol');
   const photo = randomBytes(4 << 20);
   fs.writeFileSync(path.join(workspace, 'photo.png'), photo);
   const files = path.join(workspace, 'files.mjs');

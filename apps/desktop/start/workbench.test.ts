@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { setEnv, tempDir, until } from '#tests/support';
+import { isPrivate, setEnv, tempDir, until } from '#tests/support';
 import { createWorkbench } from './workbench.ts';
 
 const RUNTIME = `import fs from 'node:fs';
@@ -34,7 +34,7 @@ test('the agent runtime’s own pages start only on request, without the operato
   workbench.startDshWeb();
   await until('the workbench', () => logged.includes('dsh-web up on 18700'));
   assert.equal(fs.readFileSync(token, 'utf8'), 'ab_C-1');
-  if (process.platform !== 'win32') assert.equal(fs.statSync(token).mode & 0o777, 0o600);
+  assert.ok(isPrivate(token));
   const { args, env } = JSON.parse(fs.readFileSync(path.join(workspace, 'start.json'), 'utf8'));
   const [patch] = args.splice(3, 1);
   const where = ['--port', '18700', '--host', '127.0.0.1', '--no-open', '--public-url', 'http://127.0.0.1:18700'];

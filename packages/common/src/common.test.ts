@@ -26,7 +26,7 @@ import {
   withFileLock,
 } from '#common';
 import { pathMatcher, requestedRange, sendFile } from '#server';
-import { needs, notOnWindows, serve, tempDir, until } from '#tests/support';
+import { isPrivate, needs, notOnWindows, serve, tempDir, until } from '#tests/support';
 
 const readBackwards = (file: string) => [...eachTextLineBackwards(file)].flatMap((line) => parseRecord(line) ?? []);
 
@@ -56,7 +56,7 @@ test('a damaged document is kept before it is replaced', (t) => {
   replaceJson(file, { key: 'new' }, { private: true });
   assert.deepEqual(readJson(file, {}), { key: 'new' });
   replaceJson(file, { key: 'new' });
-  if (process.platform !== 'win32') assert.equal(fs.statSync(file).mode & 0o777, 0o600, 'a private file stays private');
+  assert.ok(isPrivate(file), 'a private file stays private');
   const kept = fs.readdirSync(folder).find((name) => name.startsWith('config.json.damaged-'));
   assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), '{"key": "half');
 });

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DamagedDocument, documentStore, isRecord, runChild } from '#common';
-import { tempDir } from '#tests/support';
+import { isPrivate, tempDir } from '#tests/support';
 
 interface Names {
   names: string[];
@@ -35,7 +35,7 @@ test('a document is parsed once, until its file changes, and nobody spoils it fo
   const store = documentStore(file, namesIn, { private: true });
   assert.throws(() => store.read().names.push('x'), TypeError);
   store.changeNow(({ names }) => names.push('a'));
-  assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+  assert.ok(isPrivate(file));
   const first = store.read();
   assert.equal(documentStore(file, namesIn).read(), first);
   const { mtimeNs } = fs.statSync(file, { bigint: true });
@@ -76,8 +76,8 @@ test('the remains of a private document are private', (t) => {
   fs.writeFileSync(file, '{"key": "sk-123"', { mode: 0o644 });
   documentStore(file, namesIn, { private: true, damaged: 'set-aside' }).write({ names: [] });
   assert.deepEqual(
-    fs.readdirSync(folder).map((name) => fs.statSync(path.join(folder, name)).mode & 0o777),
-    [0o600, 0o600],
+    fs.readdirSync(folder).map((name) => isPrivate(path.join(folder, name))),
+    [true, true],
   );
 });
 

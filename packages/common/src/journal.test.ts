@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { journal } from '#common';
-import { tempDir } from '#tests/support';
+import { isPrivate, tempDir } from '#tests/support';
 
 interface Note {
   n: number;
@@ -18,7 +18,7 @@ test('entries are read newest first, by page and filter', async (t) => {
   notes.append(...range(1, 20).map((n) => ({ n, who: n % 2 ? 'odd' : 'even' })));
   fs.appendFileSync(notes.file, '{"n":21,"who":"to');
   notes.append({ n: 22, who: 'even' });
-  assert.equal(fs.statSync(notes.file).mode & 0o777, 0o600);
+  assert.ok(isPrivate(notes.file));
   const odd = ({ who }: Note) => who === 'odd';
   const pages: [Parameters<typeof notes.newest>[0], number[]][] = [
     [{ limit: 3 }, [22, 20, 19]],

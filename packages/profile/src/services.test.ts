@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setEnv, tempDir } from '#tests/support';
+import { isPrivate, setEnv, tempDir } from '#tests/support';
 import * as services from './index.ts';
 
 const VARIABLES = [
@@ -64,7 +64,7 @@ test('the first save carries the profile of an older install over and leaves its
   );
   assert.equal(JSON.stringify(view).includes('k-secret'), false);
   assert.equal(fs.readFileSync(old, 'utf8'), before);
-  assert.equal(fs.statSync(path.join(user, 'config/services.json')).mode & 0o777, 0o600);
+  assert.ok(isPrivate(path.join(user, 'config/services.json')));
   assert.deepEqual(services.servicesConfig().data, { base: 'http://data', apiKey: 'k-secret', adminToken: '' });
 });
 

@@ -22,6 +22,7 @@ test('an answer reaches the model, in whatever form it comes', (t) => {
   for (const [content, text] of told) assert.match(textOfAnswer({ content }, workspace), text);
   assert.equal(textOfAnswer({ content: [], structuredContent: { on: 2 } }, workspace), '{"on":2}');
 
+  if (process.platform === 'win32') return; // few users may make links there
   fs.rmSync(path.join(folder, 'tool-files'), { recursive: true });
   fs.symlinkSync(tempDir(t), path.join(folder, 'tool-files'));
   assert.match(textOfAnswer({ content: [file('image/png')] }, workspace), /没能存到工作区：.*在工作区之外/);

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setEnv, until } from '#tests/support';
+import { notOnWindows, setEnv, until } from '#tests/support';
 import type { MenuItem } from '../host-platform.ts';
 import { openLinuxTray } from './linux.ts';
 import { startPanel } from './panel.fixture.ts';
 
-test('the panel shows the icon with its menu and messages, also when it has started anew', async (t) => {
+test('the panel shows the icon with its menu and messages, also when it has started anew', notOnWindows, async (t) => {
   const panel = await startPanel(t);
   setEnv(t, { DBUS_SESSION_BUS_ADDRESS: panel.address });
   const chosen: string[] = [];
@@ -46,7 +46,7 @@ test('the panel shows the icon with its menu and messages, also when it has star
   assert.deepEqual(chosen, ['login', 'start', 'click', 'notice']);
 });
 
-test('a desktop without a place for icons says so', async (t) => {
+test('a desktop without a place for icons says so', notOnWindows, async (t) => {
   setEnv(t, { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere/bus' });
   const options = { icon: '', title: 'Tarnello', onClick() {}, onLost() {} };
   await assert.rejects(openLinuxTray(options));

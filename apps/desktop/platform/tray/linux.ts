@@ -159,8 +159,11 @@ async function notices(bus: MessageBus, icon: string): Promise<SystemTray['notif
   const shown = new Map<number, () => void>();
   const hear = (member: string, act: (id: number) => void) =>
     bus.signals.on(bus.mangle(path, name, member), ([id]: [number]) => {
-      act(id);
-      shown.delete(id);
+      // The answer that names the message may have come in the same moment, and is taken up first.
+      setImmediate(() => {
+        act(id);
+        shown.delete(id);
+      });
     });
   hear('ActionInvoked', (id) => shown.get(id)?.());
   hear('NotificationClosed', () => {});

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { parse } from 'yaml';
 import { codeRoot, runChild } from '#common';
 import { readWorkspaceDir } from '#profile';
+import { isPrivate } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
 import { readRuntimeConfig, resolveApiKey, resolveDsh, resolveModelConfig } from './agent.ts';
 import { buildLaunch, type Launch } from './launch.ts';
@@ -100,7 +101,7 @@ test('patch files are private, and none outlives its run', (t) => {
   const { root, write } = runtimeBench(t);
   const launch = buildLaunch('x', 'pumps');
   const file = launch.args[launch.args.indexOf('--patch') + 1]!;
-  if (process.platform !== 'win32') assert.equal(fs.statSync(file).mode & 0o077, 0);
+  assert.ok(isPrivate(file));
   launch.discard();
   write(`dsh-home/plugin-x.${process.pid}-0a.patch.yml`, 'left behind');
   write(`dsh-home/plugin-x.${process.pid}-0b.patch.yml.tmp-${process.pid}-0c`, 'half written');

@@ -44,7 +44,10 @@ function bench(t: TestContext): Bench {
           .readdirSync(path.join(root, 'plugins'), { recursive: true, withFileTypes: true })
           .filter((entry) => entry.isFile())
           .map((entry) => path.join(entry.parentPath, entry.name))
-          .map((file) => [path.relative(path.join(root, 'plugins'), file), fs.readFileSync(file, 'utf8')]),
+          .map((file) => [
+            path.relative(path.join(root, 'plugins'), file).replaceAll(path.sep, '/'),
+            fs.readFileSync(file, 'utf8'),
+          ]),
       ),
   };
 }
