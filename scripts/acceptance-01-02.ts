@@ -1,5 +1,5 @@
 // Accepts a running system by one pump: interfaces, data, rights, audit, pages, reliability and the chat.
-// node scripts/acceptance-01-02.ts [gateway] [IoT engine]
+// node scripts/run.mjs scripts/acceptance-01-02.ts [gateway] [IoT engine]
 import { acceptDevice } from './acceptance/run.ts';
 import { endWith } from './lib/checks.ts';
 
