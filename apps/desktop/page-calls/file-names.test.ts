@@ -32,6 +32,6 @@ test('no file is replaced by one of its name', (t) => {
   };
   const names = ['a.b.png', 'a.b.png', 'a.b.png', '.png', '.png'].map(next);
   assert.deepEqual(names, ['a.b.png', 'a.b-1.png', 'a.b-2.png', '.png', '.png-1']);
-  for (let count = 3; count <= 999; count++) next('a.b.png');
+  for (let count = 3; count <= 999; count++) fs.writeFileSync(path.join(folder, `a.b-${count}.png`), '');
   assert.throws(() => next('a.b.png'), /太多/);
 });
