@@ -57,7 +57,9 @@ async function placeOfDevice({ askEngine }: Lab): Promise<object | null> {
 
 /** A value that stays the same keeps its time, so only the collector's heartbeat tells whether values still arrive. */
 async function checkCollector({ options, record }: Lab): Promise<void> {
-  const { ok, json } = await fetchJson(`${options.collector}/Collector/GetRunStatus`, { timeoutMs: 5000 });
+  const { ok, json } = await fetchJson(`${options.collector}/Collector/GetRunStatus`, {
+    timeoutMs: 5000 * options.patience,
+  });
   if (!ok || !json) return record('B-02', '采集链活跃', false, '采集器 2117 不可达');
   const lastTime = String(json.engineStatus?.lastTime ?? '');
   const age = ageOf(lastTime);

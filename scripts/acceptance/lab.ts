@@ -16,6 +16,8 @@ export interface LabOptions {
   collector?: string;
   /** How many reads the long run has, and how far they lie apart. */
   longRun?: { reads: number; everyMs: number };
+  /** So many times the usual limits may replies take, on a machine that has much else to do. */
+  patience?: number;
 }
 
 export type ItemState = 'pass' | 'fail' | 'pending';
@@ -39,7 +41,7 @@ export interface Lab {
   invoke(appId: string, capabilityId: string, params?: object): Promise<FetchResult>;
   askEngine(path: string, fields: object): Promise<FetchResult['json']>;
   /** A file of the client's pages. */
-  page(file: string, timeoutMs?: number): Promise<FetchResult>;
+  page(file: string, limitMs?: number): Promise<FetchResult>;
 }
 
 const MARKS: Record<ItemState, string> = { pass: '✅', pending: '⏳', fail: '❌' };
@@ -54,8 +56,9 @@ export function openLab(given: LabOptions): Lab {
     pages: withoutSlash(given.pages || 'http://127.0.0.1:18090'),
     collector: given.collector || 'http://127.0.0.1:2117',
     longRun: given.longRun ?? { reads: 60, everyMs: 1000 },
+    patience: given.patience ?? 1,
   };
-  const { ask } = gatewayAt(options.gateway, undefined, GATEWAY_MS);
+  const { ask } = gatewayAt(options.gateway, undefined, GATEWAY_MS * options.patience);
   const items: Item[] = [];
   const keys = new Map<string, string>();
 
@@ -76,10 +79,11 @@ export function openLab(given: LabOptions): Lab {
     },
     async askEngine(path, fields) {
       const body = { msgId: `acc-${Date.now()}`, ...fields };
-      const { json } = await replyOf(options.engine + path, { headers: engineHeaders(), body, timeoutMs: ENGINE_MS });
+      const timeoutMs = ENGINE_MS * options.patience;
+      const { json } = await replyOf(options.engine + path, { headers: engineHeaders(), body, timeoutMs });
       return json;
     },
-    page: (file, timeoutMs = PAGE_MS) => fetchJson(`${options.pages}/${file}`, { timeoutMs }),
+    page: (file, limitMs = PAGE_MS) => fetchJson(`${options.pages}/${file}`, { timeoutMs: limitMs * options.patience }),
   };
 }
 

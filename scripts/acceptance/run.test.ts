@@ -31,6 +31,7 @@ async function startLab(t: TestContext, env: Record<string, string>) {
     collector: engine.url,
     pages: client.page(''),
     longRun: { reads: 3, everyMs: 10 },
+    patience: 100,
   };
   return { engine, options };
 }
@@ -80,7 +81,8 @@ test('the acceptance run passes for a working system, and names what is broken',
     const ids = failed.map(({ id }) => id);
     assert.deepEqual(ids.sort(), [...broken, ...KNOWN].sort(), `${name}: ${JSON.stringify(failed, null, 1)}`);
   };
-  await Promise.all(cases.map(accept));
+  // one after another: the gateway has limits of its own, and all of them at once would take each other's time
+  for (const lab of cases) await accept(lab);
   const lines = printed.mock.calls.map((call) => String(call.arguments[0] ?? ''));
   assert.ok(lines.includes('  ✅ B-01 与 Engine 值一致  —  比对 8 项，差异 0'));
 });
@@ -89,7 +91,13 @@ test('capabilities that aren’t built yet stay open, and are no success', async
   t.mock.method(console, 'log', () => {});
   const gateway = await serve(t, (_req, res) => res.writeHead(404).end('{}'));
   const { url: engine } = await startEngine(t);
-  const items = await acceptDevice({ gateway, engine, pages: gateway, longRun: { reads: 3, everyMs: 1 } });
+  const items = await acceptDevice({
+    gateway,
+    engine,
+    pages: gateway,
+    longRun: { reads: 3, everyMs: 1 },
+    patience: 100,
+  });
   const open = items.filter(({ state }) => state === 'pending').map(({ id }) => id);
   assert.deepEqual(open, ['A-01', 'A-02', 'A-03', 'A-04', 'A-05', 'A-06', 'A-07', 'A-08', 'B-01', 'B-04']);
   const passed = items.filter(({ state }) => state === 'pass').map(({ id }) => id);
