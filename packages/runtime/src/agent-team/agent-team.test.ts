@@ -111,6 +111,7 @@ test('of many sessions those written last are read, damaged ones left out', (t) 
   assert.deepEqual(ids({ max: 2 }), ['s4', 's3']);
   assert.deepEqual(ids({ sinceMs: 1_004_500, windowMs: 1000 }), ['s4']);
   assert.deepEqual(ids({ cwd: '/elsewhere' }), []);
+  if (process.platform === 'win32') return; // few users may make links there
   const work = tempDir(t);
   fs.symlinkSync(work, path.join(sessionsRoot, 'link'));
   fs.cpSync(path.join(sessionsRoot, sessionDirNameLegacy(cwd)), path.join(sessionsRoot, sessionDirName(work)), {

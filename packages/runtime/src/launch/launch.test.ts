@@ -103,12 +103,13 @@ test('patch files are private, and none outlives its run', (t) => {
   const file = launch.args[launch.args.indexOf('--patch') + 1]!;
   assert.ok(isPrivate(file));
   launch.discard();
+  const running = `model.${process.ppid}-0a.patch.yml`;
   write(`dsh-home/plugin-x.${process.pid}-0a.patch.yml`, 'left behind');
   write(`dsh-home/plugin-x.${process.pid}-0b.patch.yml.tmp-${process.pid}-0c`, 'half written');
   write(`dsh-home/builtin.patch.yml.tmp-${process.pid}-0d`, 'half written');
-  write('dsh-home/model.1-0a.patch.yml', 'of a process that runs');
+  write(`dsh-home/${running}`, 'of a process that runs');
   sweepPatchFiles();
-  assert.deepEqual(fs.readdirSync(path.join(root, 'dsh-home')).sort(), ['builtin.patch.yml', 'model.1-0a.patch.yml']);
+  assert.deepEqual(fs.readdirSync(path.join(root, 'dsh-home')).sort(), ['builtin.patch.yml', running]);
 });
 
 test('patch files go with the process that wrote them', async (t) => {
