@@ -138,7 +138,7 @@ export interface GapRow {
 }
 
 /** What an app can be granted of one system. */
-export interface SystemNode extends Pick<CatalogSystemRow, 'level' | 'levelName' | 'devices' | 'points'> {
+export interface CatalogNode extends Pick<CatalogSystemRow, 'level' | 'levelName' | 'devices' | 'points'> {
   system: string;
   systemName: string;
   state: 'connected' | 'missing';

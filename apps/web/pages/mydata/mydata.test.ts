@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import type { AppKeyState, DataKeyStatus } from '#contracts/app-keys';
 import type { AppListItem } from '#contracts/apps';
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { buildScopes } from '../cards/data-words.ts';
 import { catalogAssets, categoryOf, filteredCatalogAssets } from './apply/assets.ts';
@@ -142,7 +142,7 @@ const type = (deviceType: string, deviceTypeName: string) => ({
 const NODES = [
   { system: 'BAS', systemName: '环控', state: 'connected', deviceTypes: [type('pump', '水泵'), type('fan', '风机')] },
   { system: 'FAS', systemName: '火警', state: 'missing', deviceTypes: [type('smoke', '烟感')] },
-] as unknown as SystemNode[];
+] as unknown as CatalogNode[];
 
 test('what was ticked becomes scopes for an app and words for a person', () => {
   const assets = catalogAssets(NODES);

@@ -1,5 +1,5 @@
 import type { AppListItem } from '#contracts/apps';
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import type { AppData, AppWarning, RequestRow } from './records.ts';
 
@@ -26,7 +26,7 @@ export interface MyDataState {
   userRequests: DataRequest[];
   userError: string;
   /** Absent until it has been read. */
-  catalog?: SystemNode[];
+  catalog?: CatalogNode[];
   catalogError: string;
   loadingAssets: boolean;
   loadingRequests: boolean;

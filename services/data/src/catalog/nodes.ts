@@ -1,4 +1,4 @@
-import type { CatalogSystemRow, SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode, CatalogSystemRow } from '#contracts/catalog-views';
 import { DATA_DOMAINS } from '#contracts/data-domains';
 import { catalogNodes } from '../connectors/registry.ts';
 import { type CatalogSnapshot, headOf } from './snapshot.ts';
@@ -30,7 +30,7 @@ function declaredNodes() {
   }
 }
 
-function nodeOf({ code, name, level, levelName, state, devices, points, deviceTypes }: CatalogSystemRow): SystemNode {
+function nodeOf({ code, name, level, levelName, state, devices, points, deviceTypes }: CatalogSystemRow): CatalogNode {
   return {
     ...{ system: code, systemName: name, level, levelName, state, devices, points },
     deviceTypes: deviceTypes.map((type) => ({

@@ -1,6 +1,6 @@
 import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
 import type { AppListItem } from '#contracts/apps';
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import type { Tone } from '#kit';
 import type { ClientAccount } from '../publish/session.ts';
 
@@ -57,7 +57,7 @@ export interface Config extends ConfigOptions {
   /** Undefined until the first answer. */
   status?: DataKeyStatus;
   wish?: Wish;
-  catalog?: { nodes: SystemNode[]; fault: string };
+  catalog?: { nodes: CatalogNode[]; fault: string };
   /** What was sent last, until the market tells of it. */
   sent?: AppKeyRequest;
   /** Whether an approved key's id was put into the manifest is tried once an opening. */

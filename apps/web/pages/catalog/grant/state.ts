@@ -1,6 +1,6 @@
 import type { AppListItem } from '#contracts/apps';
 import type { AppDataUsage } from '#contracts/capability';
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 
 /** What the drawer knows, for as long as the page lives: closing it loses nothing. */
@@ -8,7 +8,7 @@ export const grant = {
   /** False until the apps and the catalogue have been read once. */
   loaded: false,
   apps: [] as AppListItem[],
-  nodes: [] as SystemNode[],
+  nodes: [] as CatalogNode[],
   /** Why the catalogue is empty, when it could not be read. */
   nodesFault: '',
   appId: '',

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { AppDataUsage } from '#contracts/capability';
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { dayAndTime, orDash, pageState } from '#kit';
 import { progressTag } from '../../cards/data-requests.ts';
@@ -77,7 +77,7 @@ function scopeTree(actions: GrantActions): TemplateResult {
 }
 
 function systemScopes(
-  { system, systemName, devices, deviceTypes }: SystemNode,
+  { system, systemName, devices, deviceTypes }: CatalogNode,
   { pick }: GrantActions,
 ): TemplateResult {
   return html`

@@ -3,12 +3,12 @@ import type {
   CatalogCoverage,
   CatalogGaps,
   CatalogHead,
+  CatalogNode,
   CatalogNodeDetail,
   CatalogSearch,
   CatalogStats,
   CatalogSystems,
   CatalogTimeline,
-  SystemNode,
 } from '#contracts/catalog-views';
 import { type Reply, type RequestOptions, request } from '#kit';
 import { askGateway, gateway, path } from '../gateway.ts';
@@ -63,7 +63,7 @@ export function searchCatalog(text: string, scale: string, signal?: AbortSignal)
 }
 
 /** What can be asked for: systems, their device types, and of each the kinds of data. */
-export function catalogNodes(scale?: string): Promise<Reply<CatalogHead & { nodes: SystemNode[] }>> {
+export function catalogNodes(scale?: string): Promise<Reply<CatalogHead & { nodes: CatalogNode[] }>> {
   return ask(scale ? path`/catalog/nodes?scale=${scale}` : '/catalog/nodes');
 }
 

@@ -1,4 +1,4 @@
-import type { SystemNode } from '#contracts/catalog-views';
+import type { CatalogNode } from '#contracts/catalog-views';
 import { accessOf } from '../../cards/data-words.ts';
 import { domainName } from '../names.ts';
 
@@ -15,7 +15,7 @@ export interface CatalogAsset {
 }
 
 /** Only what is connected can be asked for. */
-export function catalogAssets(nodes: readonly SystemNode[] = []): CatalogAsset[] {
+export function catalogAssets(nodes: readonly CatalogNode[] = []): CatalogAsset[] {
   return nodes
     .filter(({ state }) => state === 'connected')
     .flatMap(({ system, systemName, deviceTypes = [] }) =>
