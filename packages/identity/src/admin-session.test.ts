@@ -6,7 +6,7 @@ import {
   type GuardPolicy,
   hashPassword,
   isPassword,
-  readCookies,
+  parseCookies,
   SIGN_IN_STATUSES,
   sentToken,
   signedValues,
@@ -117,7 +117,7 @@ test('what is written into a cookie is read from it', () => {
   const value = 'a=b; c%三';
   const cookie = writeCookie('name', value, { path: '/env/' });
   assert.equal(cookie, 'name=a%3Db%3B%20c%25%E4%B8%89; Path=/env/; HttpOnly; SameSite=Lax');
-  const cookies = readCookies({ headers: { cookie: `name=old; __proto__=x; bad=%zz;${cookie.split(';')[0]}` } });
+  const cookies = parseCookies({ headers: { cookie: `name=old; __proto__=x; bad=%zz;${cookie.split(';')[0]}` } });
   assert.deepEqual(
     [...cookies],
     [

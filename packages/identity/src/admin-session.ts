@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { Refusal } from '#common';
-import { clearCookie, readCookies, type WithHeaders, writeCookie } from './cookies.ts';
+import { clearCookie, parseCookies, type WithHeaders, writeCookie } from './cookies.ts';
 import type { SignInGuard } from './sign-in-guard.ts';
 import type { Claims, SignedValues } from './signed-values.ts';
 
@@ -44,7 +44,7 @@ export const SIGN_IN_STATUSES = { unauthorized: 401, bad_credentials: 401, too_m
 
 export function adminSession(options: AdminSessionOptions): AdminSession {
   const { cookie, values, lifeMs, guard } = options;
-  const valueIn = (req: WithHeaders) => readCookies(req).get(cookie);
+  const valueIn = (req: WithHeaders) => parseCookies(req).get(cookie);
   const who = (req: WithHeaders) => values.read(valueIn(req));
   const isSecure = ({ headers }: WithHeaders) =>
     options.secureBehindProxy === true && String(headers['x-forwarded-proto']).toLowerCase() === 'https';

@@ -4,7 +4,7 @@ import { unescaped } from '#common';
 export type WithHeaders = Pick<IncomingMessage, 'headers'>;
 
 /** The cookies of a request by name. A value that can't be decoded stays as it came. */
-export function readCookies({ headers }: WithHeaders): Map<string, string> {
+export function parseCookies({ headers }: WithHeaders): Map<string, string> {
   const cookies = new Map<string, string>();
   for (const piece of (headers.cookie ?? '').split(';')) {
     const at = piece.indexOf('=');

@@ -5,7 +5,7 @@ export {
   SIGN_IN_STATUSES,
   type SignedIn,
 } from './admin-session.ts';
-export { type CookieOptions, clearCookie, readCookies, sentToken, writeCookie } from './cookies.ts';
+export { type CookieOptions, clearCookie, parseCookies, sentToken, writeCookie } from './cookies.ts';
 export { hashPassword, isPassword, type PasswordHash, passwordOf } from './passwords.ts';
 export { clientAddress, type GuardPolicy, type SignInGuard, signInGuard } from './sign-in-guard.ts';
 export {

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { isLoopbackAddress, isLoopbackUrl, sameSecret } from '#common';
-import { readCookies, signatureOf, writeCookie } from '#identity';
+import { parseCookies, signatureOf, writeCookie } from '#identity';
 import { askedHost } from '#server';
 
 export const ACCESS_COOKIE = 'davudov_web';
@@ -17,7 +17,7 @@ export function webAccess(token: string) {
     isToken: (given: string) => sameSecret(given, token),
     admits(req: Asking): boolean {
       const sent = req.headers[ACCESS_HEADER];
-      return !token || sameSecret(String(sent ?? ''), token) || sameSecret(readCookies(req).get(ACCESS_COOKIE), pass);
+      return !token || sameSecret(String(sent ?? ''), token) || sameSecret(parseCookies(req).get(ACCESS_COOKIE), pass);
     },
     cookie: () => writeCookie(ACCESS_COOKIE, pass),
   };

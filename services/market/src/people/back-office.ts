@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { PublicUser, ServiceKey } from '#contracts/market-people';
-import { readCookies } from '#identity';
+import { parseCookies } from '#identity';
 import { ENV_PASS_COOKIE, type EnvPass, verifyEnvPass } from '../envpass.ts';
 import type { Settings } from '../settings.ts';
 import * as users from '../users.ts';
@@ -63,7 +63,7 @@ export function createBackOfficeIdentities(settings: Settings, identities: Ident
   }
 
   function envPassIdentity({ req }: Asked): EnvPassReading {
-    const token = readCookies(req).get(ENV_PASS_COOKIE) ?? '';
+    const token = parseCookies(req).get(ENV_PASS_COOKIE) ?? '';
     if (!token) return { present: false, valid: false, reason: 'missing' };
     const read = verifyEnvPass(token);
     return read.ok
