@@ -59,7 +59,7 @@ export interface VersionMeta {
   publishedAt?: string | null;
   offlineAt?: string;
   /** Where reviewers can try it out. */
-  reviewEnv?: ReviewEnvironment;
+  reviewEnv?: ReviewEnvRecord;
   /** What became of its last deployment. */
   envDeploy?: Record<string, unknown>;
 }
@@ -103,7 +103,7 @@ export interface PipelineRecord {
   logTail?: string;
 }
 
-export interface ReviewEnvironment {
+export interface ReviewEnvRecord {
   version: string;
   /** When its preparation began. */
   at: string;

@@ -18,7 +18,7 @@ const TOKEN_HEADERS = { data: 'x-data-admin', env: 'x-env-token', release: 'x-re
 export type UpstreamName = keyof typeof TOKEN_HEADERS;
 
 /** What a request to a service needs so that it is taken for its administrator's. */
-export function tokenHeaders({ name, token }: { name: UpstreamName; token: string }): Record<string, string> {
+export function serviceTokenHeaders({ name, token }: { name: UpstreamName; token: string }): Record<string, string> {
   return token ? { [TOKEN_HEADERS[name]]: headerText(token) } : {};
 }
 

@@ -1,6 +1,6 @@
 import { asRecord, fetchJson, Refusal, textOf } from '#common';
 import { RelayedRefusal } from '#server';
-import { tokenHeaders, type Upstream } from '../settings.ts';
+import { serviceTokenHeaders, type Upstream } from '../settings.ts';
 
 const TIME_LIMIT_MS = 15_000;
 
@@ -34,7 +34,7 @@ export function createDataChannel({ base, token }: Upstream): DataChannel {
       const reply = await fetchJson(base + path, {
         method,
         body,
-        headers: { 'content-type': 'application/json', ...tokenHeaders({ name: 'data', token }) },
+        headers: { 'content-type': 'application/json', ...serviceTokenHeaders({ name: 'data', token }) },
         timeoutMs: TIME_LIMIT_MS,
         redirect: 'manual', // the token is for this one address
       });

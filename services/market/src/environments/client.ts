@@ -1,6 +1,6 @@
 import { asRecord, type FetchResult, fetchJson, textOf, transfer } from '#common';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
-import { tokenHeaders, type Upstream } from '../settings.ts';
+import { serviceTokenHeaders, type Upstream } from '../settings.ts';
 
 /** A page waits for these reads, so an environment service that hangs must not hold it up. */
 export const READ_MS = 800;
@@ -38,7 +38,7 @@ export interface EnvironmentClient {
 }
 
 export function createEnvironmentClient({ base, token }: Upstream): EnvironmentClient {
-  const headers = { accept: 'application/json', ...tokenHeaders({ name: 'env', token }) };
+  const headers = { accept: 'application/json', ...serviceTokenHeaders({ name: 'env', token }) };
   const redact = (text: string) => (token ? text.replaceAll(token, '***') : text);
 
   async function ask<T>(send: () => Promise<FetchResult>): Promise<EnvironmentReply<T>> {

@@ -1,5 +1,5 @@
 import type { PublicVm } from '#contracts/environments';
-import type { ReviewEnvironment } from '#contracts/market-apps';
+import type { ReviewEnvRecord } from '#contracts/market-apps';
 import { readEnvironments } from '../../environments/all-environments.ts';
 import type { EnvironmentClient } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
@@ -27,7 +27,7 @@ export async function findReviewEnv(
   return { ok: true, vm: vms.find(isIt) ?? null };
 }
 
-type Recorded = Pick<ReviewEnvironment, 'envId'> | null | undefined;
+type Recorded = Pick<ReviewEnvRecord, 'envId'> | null | undefined;
 
 /** The environment of a version's review as it is now; null when it is gone or can't be asked. */
 export async function reviewEnvNow(environments: EnvironmentClient, recorded: Recorded): Promise<PublicVm | null> {

@@ -1,6 +1,6 @@
 import { describeError, serial } from '#common';
 import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
-import type { ReviewEnvironment } from '#contracts/market-apps';
+import type { ReviewEnvRecord } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
@@ -14,14 +14,14 @@ export interface Staging {
     appId: string,
     version: string,
     options?: { force?: boolean },
-  ): Promise<ReviewEnvironment | null>;
+  ): Promise<ReviewEnvRecord | null>;
   /** Removes it after the decision. Never fails. */
   cleanupReviewEnv(appId: string, version: string): Promise<void>;
 }
 
 const SIZE = { cpu: 1, memMB: 512, diskGB: 10 };
 
-type Outcome = Omit<ReviewEnvironment, 'version' | 'at'>;
+type Outcome = Omit<ReviewEnvRecord, 'version' | 'at'>;
 
 export function createStaging(
   { dataRoot }: Pick<Settings, 'dataRoot'>,
@@ -31,7 +31,7 @@ export function createStaging(
   /** Two that begin at once would make two environments, and one that is being filled can't be removed. */
   const inTurn = <T>(appId: string, work: () => Promise<T>) => serial(`staging:${appId}`, work);
 
-  async function prepare(appId: string, version: string, force: boolean): Promise<Outcome> {
+  async function ensureReviewEnv(appId: string, version: string, force: boolean): Promise<Outcome> {
     if (!environments.configured) return { ok: false, error: 'env_not_configured' };
     const meta = await readMeta(dataRoot, appId, version);
     if (!meta) return { ok: false, error: 'version_not_found' };
@@ -69,7 +69,7 @@ export function createStaging(
     return status > 0 && reason === 'env_unreachable' ? `env_delete_${status}` : reason; // it answered, but not why
   }
 
-  async function record(appId: string, version: string, reviewEnv: ReviewEnvironment): Promise<void> {
+  async function record(appId: string, version: string, reviewEnv: ReviewEnvRecord): Promise<void> {
     await serializeMetaWrite(appId, version, () => updateMeta(dataRoot, appId, version, { reviewEnv })).catch(() => {});
   }
 
@@ -86,7 +86,7 @@ export function createStaging(
       const at = new Date().toISOString();
       try {
         return await inTurn(appId, async () => {
-          const reviewEnv = { version, at, ...(await prepare(appId, version, force)) };
+          const reviewEnv = { version, at, ...(await ensureReviewEnv(appId, version, force)) };
           await record(appId, version, reviewEnv);
           return reviewEnv;
         });

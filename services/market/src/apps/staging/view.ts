@@ -1,5 +1,5 @@
 import type { PublicVm } from '#contracts/environments';
-import type { AppSummary, ReviewEnvironment } from '#contracts/market-apps';
+import type { AppSummary, ReviewEnvRecord } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environments/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';
@@ -25,7 +25,7 @@ interface ReviewEnvView {
 export async function reviewEnvView(
   { settings, environments }: { settings: Pick<Settings, 'publicBase'>; environments: EnvironmentClient },
   appId: string,
-  found: ReviewEnvironment | null,
+  found: ReviewEnvRecord | null,
 ): Promise<ReviewEnvView> {
   const ok = found?.ok === true;
   const now = await reviewEnvNow(environments, found);
@@ -48,7 +48,7 @@ export async function reviewEnvView(
 export async function latestReviewEnvOf(
   dataRoot: string,
   { appId, versions }: AppSummary,
-): Promise<ReviewEnvironment | null> {
+): Promise<ReviewEnvRecord | null> {
   const waits = versions.filter(({ status }) => status === 'review');
   for (const { version } of [...waits, ...versions]) {
     const reviewEnv = (await readMeta(dataRoot, appId, version))?.reviewEnv;

@@ -60,7 +60,7 @@ export function deliveryRoutes({ settings, identities }: Parts): RouteSpec[] {
     const meta = await publishedVersion(dataRoot, appId, named ?? latestPublished(app, '下载'), AS_DOWNLOAD);
     const type = typeOf(meta);
     if (type === 'web') return redirect(ctx.res, runPath(appId));
-    await install(ctx, meta, NOTHING_TO_INSTALL[type]);
+    await sendNativeArtifact(ctx, meta, NOTHING_TO_INSTALL[type]);
   }
 
   async function download(ctx: RouteContext) {
@@ -69,12 +69,12 @@ export function deliveryRoutes({ settings, identities }: Parts): RouteSpec[] {
     const meta = await publishedVersion(dataRoot, appId, version, AS_PACKAGE);
     // people want the program inside; clients and environments check the signature of the package
     const wantsPackage = ctx.req.headers.accept?.includes(PACKAGE_TYPE);
-    if (typeOf(meta) !== 'web' && !wantsPackage) return install(ctx, meta);
+    if (typeOf(meta) !== 'web' && !wantsPackage) return sendNativeArtifact(ctx, meta);
     if (!(await sendDownload(ctx, dataRoot, meta, packageDelivery(dataRoot, meta), headers)))
       throw new Refusal('artifact_not_found', `${appId}@${version} 制品文件缺失`);
   }
 
-  async function install(ctx: RouteContext, meta: VersionMeta, nothing = '发布包里没有可下载的安装文件') {
+  async function sendNativeArtifact(ctx: RouteContext, meta: VersionMeta, nothing = '发布包里没有可下载的安装文件') {
     const name = `${meta.appId}@${meta.version}`;
     const found = await nativeDelivery(dataRoot, meta);
     if (!found) throw new Refusal('artifact_missing_native', `${name}：${nothing}`);

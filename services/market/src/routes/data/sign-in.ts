@@ -31,7 +31,7 @@ export function dataSignInRoutes({ settings: { dataRoot }, backOffice }: Parts):
       if (method === 'GET') {
         const operator = await backOffice.serviceIdentity(ctx, 'data');
         if (typeof operator !== 'string') return redirect(wanted);
-        return operator === 'login_required' ? loginPage({ redirect: wanted }) : dataForbidden();
+        return operator === 'login_required' ? renderDataAdminLogin({ redirect: wanted }) : dataForbidden();
       }
       if (method !== 'POST') throw new Refusal('method_not_allowed', `不支持的方法：${method}`);
       let form: URLSearchParams;
@@ -39,18 +39,19 @@ export function dataSignInRoutes({ settings: { dataRoot }, backOffice }: Parts):
         form = new URLSearchParams((await readBody(ctx.req, MAX_FORM)).toString());
       } catch (error) {
         const tooLarge = error instanceof BodyTooLarge;
-        return loginPage({ error: tooLarge ? '提交内容过大' : '提交内容无法解析', redirect: wanted });
+        return renderDataAdminLogin({ error: tooLarge ? '提交内容过大' : '提交内容无法解析', redirect: wanted });
       }
       const identifier = cutPoints(textOf(form.get('identifier')), 120);
       const password = form.get('password') ?? '';
       const place = dataAdminRedirect(form.get('redirect') ?? ctx.query.redirect);
-      if (!identifier || !password) return loginPage({ error: '请输入账号和密码', identifier, redirect: place });
+      if (!identifier || !password)
+        return renderDataAdminLogin({ error: '请输入账号和密码', identifier, redirect: place });
       try {
         const { token } = await login(dataRoot, { identifier, password });
         return redirect(place, { 'set-cookie': userCookie(token) });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return loginPage({ error: REASONS[error.reason] ?? '账号或密码不对', identifier, redirect: place });
+        return renderDataAdminLogin({ error: REASONS[error.reason] ?? '账号或密码不对', identifier, redirect: place });
       }
     }),
   ];
@@ -65,7 +66,7 @@ function dataAdminRedirect(wanted: unknown): string {
   return origin === 'http://market.invalid' && isInside ? pathname + search + hash : WORKBENCH;
 }
 
-function loginPage({
+function renderDataAdminLogin({
   error = '',
   identifier = '',
   redirect,

@@ -4,7 +4,7 @@ import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { answer, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Asked } from '../../people/identities.ts';
-import { tokenHeaders } from '../../settings.ts';
+import { serviceTokenHeaders } from '../../settings.ts';
 import {
   fetchPage,
   passOn,
@@ -71,7 +71,7 @@ export function environmentDoor({ settings, backOffice }: Parts): RouteSpec[] {
       const body = await smallBody(ctx.req);
       const reply = await relayWhole(ctx, target, pathname + search, {
         body,
-        headers: tokenHeaders(target),
+        headers: serviceTokenHeaders(target),
         limitMs: limitOf(ctx.req.method, pathname, body),
       });
       // a wrong setting of the market isn't the caller's fault, and must not look like an ended session

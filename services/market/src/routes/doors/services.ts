@@ -2,7 +2,7 @@ import { cutPoints, headerText, Refusal } from '#common';
 import { answer, BodyTooLarge, type RouteContext, type RouteSpec, redirect, requestedUrl, route } from '#server';
 import type { Parts } from '../../parts.ts';
 import type { Operator } from '../../people/back-office.ts';
-import { tokenHeaders } from '../../settings.ts';
+import { serviceTokenHeaders } from '../../settings.ts';
 import { type Door, dataDoor, releaseDoor } from './doors.ts';
 import { injectMarketSso } from './market-sso.ts';
 import {
@@ -83,7 +83,7 @@ export function serviceDoors({ settings, backOffice }: Parts): RouteSpec[] {
         },
       },
       async (ctx) => {
-        const headers = { ...tokenHeaders(door), ...(door === data && actorHeaders(door, ctx.caller)) };
+        const headers = { ...serviceTokenHeaders(door), ...(door === data && serviceActorHeaders(door, ctx.caller)) };
         const body = await smallBody(ctx.req);
         return passOn(await relayWhole(ctx, door, upstreamPath(ctx), { body, headers, limitMs: CALL_MS }));
       },
@@ -137,7 +137,7 @@ function upstreamPath({ req }: RouteContext): string {
 }
 
 /** The data service notes who has decided; its connector routes expect the token under a second name. */
-function actorHeaders({ token }: Door, { user, actor }: Operator): Record<string, string> {
+function serviceActorHeaders({ token }: Door, { user, actor }: Operator): Record<string, string> {
   const name = cutPoints(user?.username || user?.email || actor, 120);
   return {
     ...(token && { 'x-data-admin-token': headerText(token) }),

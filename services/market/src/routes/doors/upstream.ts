@@ -10,7 +10,7 @@ import {
   type RouteContext,
   readBody,
 } from '#server';
-import { tokenHeaders, type Upstream, type UpstreamName } from '../../settings.ts';
+import { serviceTokenHeaders, type Upstream, type UpstreamName } from '../../settings.ts';
 
 const NEVER_STORED = { 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
 const PAGE_LIMIT_MS = 15_000;
@@ -45,7 +45,7 @@ export async function fetchPage(target: Target, path: string) {
     error,
     detail,
   } = await fetchJson(target.base + path, {
-    headers: tokenHeaders(target),
+    headers: serviceTokenHeaders(target),
     timeoutMs: PAGE_LIMIT_MS,
   });
   if (error) throw unreachable(target, '页面上游不可达', detail);
@@ -127,7 +127,7 @@ export async function relayStream(
 ): Promise<void> {
   const failed = await proxyRequest(req, res, new URL(target.base + path), {
     ...options,
-    headers: tokenHeaders(target),
+    headers: serviceTokenHeaders(target),
     passBack: FILE_HEADERS,
     addBack: NEVER_STORED,
     timeoutMs: SILENCE_MS,
