@@ -9,7 +9,13 @@ import type { TestContext } from 'node:test';
 /** A folder of the test's own, gone when the test has ended. */
 export function tempDir(t: TestContext): string {
   const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tarnello-')));
-  t.after(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  t.after(() => {
+    try {
+      fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    } catch (error) {
+      if (process.platform !== 'win32') throw error; // there, a program that still ends holds the folder it works in
+    }
+  });
   return folder;
 }
 
