@@ -72,11 +72,10 @@ test('a turn that cannot start says why', async (t) => {
   process.env.DAVUDOV_DSH_BIN = path.join(root, 'none.js');
   assert.equal(await error(), `dsh_not_found: ${path.join(root, 'none.js')}`);
   agent('');
-  const tooLong = await askStream({ message: '长'.repeat(100_000) });
-  assert.match(
-    tooLong.ok ? '' : `${tooLong.error} ${tooLong.detail}`,
-    /^spawn_error: .*(E2BIG|ENAMETOOLONG) 这条消息太长/,
-  );
+  if (process.platform !== 'win32') {
+    const tooLong = await askStream({ message: '长'.repeat(100_000) }); // Wine takes a message of any length
+    assert.match(tooLong.ok ? '' : `${tooLong.error} ${tooLong.detail}`, /^spawn_error: .*E2BIG 这条消息太长/);
+  }
   process.env.DAVUDOV_NODE = path.join(root, 'none');
   assert.match(await error(), /^spawn_error: .*ENOENT/);
 });
