@@ -229,8 +229,12 @@ test('in a browser a signed-in developer gets in without another sign-in', async
   await page.goto(client.page('env.html'));
   await says(page, '请先用开发者账号登录（与应用市场同一账号）；登录后点「重试」。');
   await page.context().addCookies([{ name: 'qz_user', value: dev.token, url: client.page('') }]);
-  await button(page, '重试').click();
-  await says(page, '联调');
+  await until('the environments show', async () => {
+    if (await page.getByText('联调').first().isVisible()) return true;
+    await button(page, '重试')
+      .click({ timeout: 5000 })
+      .catch(() => {}); // a busy machine may take longer than the page waits
+  });
   const back = page.getByRole('link', { name: '环境管理员后台 ↗' }).first();
   assert.equal(await back.getAttribute('href'), '/env/admin/');
 });

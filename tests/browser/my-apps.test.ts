@@ -200,8 +200,8 @@ test('whatever holds an app up is said where it is, and nothing is lost over it'
   await button(page, '刷新').click();
   await page.getByText('会话草稿（未纳管）').click();
   await button(page, '预览').click();
-  await gateway.send('DELETE', '/apps/draft'); // as another window does
   await card.getByRole('button', { name: '删除' }).click();
+  await gateway.send('DELETE', '/apps/draft'); // as another window does
   await dialog.getByRole('button', { name: '删除' }).click();
   await card.waitFor({ state: 'detached' });
   assert.equal(await page.locator('.app-preview').count(), 0);
