@@ -10,11 +10,12 @@ test('file tools stay in the workspace unless the turn has full access', notOnWi
   const outside = path.join(tempDir(t), 'secret.txt');
   fs.writeFileSync(outside, 'secret');
   fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
+  const beside = `../${path.basename(workspace)}.txt`; // other tests have their folders there too
   const script = [
     [
       { tool: 'read', input: { file_path: outside } },
       { tool: 'read', input: { file_path: 'link.txt' } },
-      { tool: 'write', input: { file_path: '../new.txt', content: 'x' } },
+      { tool: 'write', input: { file_path: beside, content: 'x' } },
       { tool: 'grep', input: { pattern: 'secret' } },
       { tool: 'bash', input: { command: 'echo "$PWD"' } },
     ],
@@ -27,7 +28,7 @@ test('file tools stay in the workspace unless the turn has full access', notOnWi
   );
   const free = await run(script, { env: { DSH_PERMISSION_MODE: 'danger-full-access' } });
   assert.deepEqual([free.results[0], free.results[4]], ['completed: secret', `completed: ${workspace}\n`]);
-  fs.rmSync(path.join(workspace, '../new.txt'));
+  fs.rmSync(path.join(workspace, beside));
 });
 
 test('the client keeps its own folders closed, also in a workspace around them', notOnWindows, async (t) => {
