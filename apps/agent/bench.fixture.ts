@@ -58,7 +58,8 @@ export async function agentBench(t: TestContext): Promise<Bench> {
     }
     if (session) args.push('--session-id', session);
     args.push('--json', typeof message === 'string' ? message : modelScript(...message));
-    const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, ...env };
+    // what the user's own shell is told to do at its start is none of a test's
+    const settings = { DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home, HOME: home, ...env };
     const child = spawn(process.execPath, args, {
       cwd: workspace,
       env: { ...process.env, ...settings },
