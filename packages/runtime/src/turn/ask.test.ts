@@ -198,12 +198,17 @@ test('neither a sleep of the machine nor a clock put right is silence', async (t
 
 test('turns of one session run one after another, also when the session is new', async (t) => {
   const { agent, root } = runtimeBench(t);
-  const log = path.join(root, 'log');
+  const [log, released] = ['log', 'released'].map((name) => path.join(root, name)) as [string, string];
   agent(`${SESSION}
     const note = (word) => fs.appendFileSync(${JSON.stringify(log)}, word + ' ' + process.argv.at(-1) + '\\n');
     note('start');
     say({ type: 'session', sessionId: session || 'new-1' });
-    setTimeout(() => { note('end'); say({ type: 'text', text: 'ok' }); }, 50);`);
+    const end = () => {
+      if (!fs.existsSync(${JSON.stringify(released)})) return setTimeout(end, 5);
+      note('end');
+      say({ type: 'text', text: 'ok' });
+    };
+    end();`);
   const first = start({ message: '1' });
   await until('the session is named', () => first.events.length);
   const queued: string[] = [];
@@ -213,6 +218,7 @@ test('turns of one session run one after another, also when the session is new',
   const others = ['2', '3'].map((message) => ask(message, 'new-1'));
   const elsewhere = ask('x', 'other');
   assert.deepEqual(queued, ['2', '3']);
+  fs.writeFileSync(released, '');
   await Promise.all([first, ...others, elsewhere].map(({ ended }) => ended));
   const lines = fs.readFileSync(log, 'utf8').split('\n');
   assert.deepEqual(
