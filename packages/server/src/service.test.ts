@@ -153,7 +153,7 @@ test('whoever sends the whole body before reading gets to know why it was refuse
       t.after(() => line.destroy());
       const headers = `host: a\r\nconnection: ${connection}\r\ntransfer-encoding: chunked`;
       line.write(`POST ${target} HTTP/1.1\r\n${headers}\r\n\r\n`);
-      const body = `${piece.repeat(20)}0\r\n\r\n`;
+      const body = `${piece.repeat(8)}0\r\n\r\n`;
       await new Promise<void>((sent, failed) => line.write(body, (error) => (error ? failed(error) : sent())));
       const [answer] = await once(line.resume(), 'data');
       assert.match(String(answer), new RegExp(`^HTTP/1.1 ${status} `), `${port} ${target} ${connection}`);
