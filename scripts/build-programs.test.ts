@@ -13,7 +13,7 @@ test('the programs of a turn run as they were built, until one of their sources 
     const filter = (source: string) => path.basename(source) !== 'dist';
     fs.cpSync(path.join(codeRoot, name), place(name), { recursive: true, filter });
   }
-  fs.symlinkSync(path.join(codeRoot, 'node_modules'), place('node_modules'));
+  fs.symlinkSync(path.join(codeRoot, 'node_modules'), place('node_modules'), 'junction');
   fs.mkdirSync(place('config'));
   fs.writeFileSync(place('config/services.json'), '{"data":{"base":"http://data.example","apiKey":"k"}}');
   const { PATH } = process.env;
