@@ -21,6 +21,9 @@ test('a closed window’s page goes on beside the clock, and nothing that was be
   const first = await pageIn(1, 'window');
   await first.frameLocator('iframe').locator('#input').fill('水泵三号的水位');
   await panel.item();
+  // A window that closes doesn't wait for a page that takes its time, as each does on a busy machine.
+  const holdUp = "addEventListener('pagehide', () => { for (const end = Date.now() + 2000; Date.now() < end; ); })";
+  await first.frames()[1]!.evaluate(holdUp);
   await first.close();
   await client.line(/窗口已收进托盘/);
   await pageIn(2, 'hidden');

@@ -66,6 +66,11 @@ function besidePage(world: string, before: TabMemory | null): void {
   if (protocol.startsWith('http')) {
     if (before?.origin === origin && !sessionStorage[world]) Object.assign(sessionStorage, before.values);
     sessionStorage[world] = 'known'; // a reload has the tab's own memory, which is newer
+    const tellMemory = () => {
+      const own = Object.entries(sessionStorage).filter(([name]) => name.startsWith('davudov.'));
+      tell({ memory: { origin, values: Object.fromEntries(own) } });
+    };
+    window.addEventListener('storage', tellMemory); // from a frame. A window that closes has no time for a busy machine
     window.addEventListener('pagehide', () => {
       // Frames put down what they know when they are left, which comes after this page's own turn.
       for (let at = 0; at < Number(window.length); at++) {
@@ -73,8 +78,7 @@ function besidePage(world: string, before: TabMemory | null): void {
           (window[at] as EventTarget).dispatchEvent(new Event('pagehide'));
         } catch {} // it shows something foreign
       }
-      const own = Object.entries(sessionStorage).filter(([name]) => name.startsWith('davudov.'));
-      tell({ memory: { origin, values: Object.fromEntries(own) } });
+      tellMemory();
     });
   }
   tell({});

@@ -19,7 +19,7 @@ import {
 } from '../queue/queue.ts';
 import type { QueueItem, Sending, SendPayload } from '../records.ts';
 import { cancelCurrent, onJobOver } from './chat-job.ts';
-import { LAST_SEND_KEY } from './kept.ts';
+import { keepWords, LAST_SEND_KEY } from './kept.ts';
 import { sendNow } from './send.ts';
 
 const DUPLICATE_MS = 6000;
@@ -31,6 +31,7 @@ export function send(): void {
   if (!canSubmit({ text: input.value.trim(), attach: S.pendingAttach })) return;
   const message = { text: input.value.trim(), attach: takeFiles(), ...quotePayload() };
   input.value = '';
+  keepWords();
   clearQuote(); // it goes with this message; another one may be picked for the next
   add(message);
 }

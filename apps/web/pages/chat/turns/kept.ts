@@ -8,7 +8,9 @@ const JOB_KEY = 'davudov.chat.job';
 const UNSENT_KEY = 'davudov.chat.unsent';
 /** What was sent last, and when: the same text a moment later is a double click. */
 export const LAST_SEND_KEY = 'davudov.lastSend';
-const draftKey = (key = sessionKey()) => `davudov.chat.draft.${key}`;
+const draftKey = () => `davudov.chat.draft.${sessionKey()}`;
+/** Under which key it lies now. */
+let keptAs = '';
 
 /** The first turn of a new chat may wait for minutes before its session has a name. A reload finds it by its job. */
 export function keepJob(id: string): void {
@@ -44,15 +46,23 @@ export function clearKept(): void {
   forgetUnsent();
 }
 
-/** Puts back what was being written in this session, and keeps what is written now when the page is left. */
+/** Puts back what was being written in this session. From now on each word is kept: a window may close without warning. */
 export function keepDraft(): void {
   const input = $('input') as HTMLTextAreaElement;
-  input.value ||= tabStore.get(draftKey()) ?? '';
-  tabStore.remove(draftKey());
+  keptAs = draftKey();
+  input.value ||= tabStore.get(keptAs) ?? '';
   input.addEventListener('input', settleIn, { once: true });
-  window.addEventListener('pagehide', () => {
-    if (input.value.trim()) tabStore.set(draftKey(), input.value);
-  });
+  input.addEventListener('input', keepWords);
+  window.addEventListener('pagehide', keepWords);
+}
+
+/** What stands in the composer now. A new chat's words move along when its session gets a name. */
+export function keepWords(): void {
+  const { value } = $('input') as HTMLTextAreaElement;
+  if (keptAs !== draftKey()) tabStore.remove(keptAs);
+  keptAs = draftKey();
+  if (value.trim()) tabStore.set(keptAs, value);
+  else tabStore.remove(keptAs);
 }
 
 /** The page holds something now. A reload must go on with it, not begin new work once more. */
