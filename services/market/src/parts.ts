@@ -7,7 +7,7 @@ import { createDataChannel, type DataChannel } from './data/channel.ts';
 import { createDataKeyChecks, type DataKeyChecks } from './data/key-check.ts';
 import { type AppKeyIssuing, createAppKeyIssuing } from './data/key-issuing.ts';
 import { createRequestDecisions, type RequestDecisions } from './data/request-decisions.ts';
-import { createEnvironmentClient, type EnvironmentClient } from './environments/client.ts';
+import { createEnvironmentClient, type EnvironmentClient } from './environment-service/client.ts';
 import { createEnvRequests, type EnvRequests } from './environments/requests/requests.ts';
 import { createEnvScope, type EnvScope } from './envscope.ts';
 import { type BackOfficeIdentities, createBackOfficeIdentities } from './people/back-office.ts';

@@ -2,7 +2,7 @@ import { textOf } from '#common';
 import type { CenterAppRow } from '#contracts/market-center';
 import { downloadsOf } from '../admin/app-views.ts';
 import { ownerIdOf } from '../apps/owners.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import type { EnvironmentClient } from '../environment-service/client.ts';
 import { readListings } from '../listings.ts';
 import { envFacts, freshnessOf } from './facts.ts';
 import { centerContext, headOf, ownerOfId } from './reading.ts';

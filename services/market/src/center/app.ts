@@ -5,7 +5,7 @@ import { reviewStep } from '../admin/overview.ts';
 import { ownerIdOf } from '../apps/owners.ts';
 import { existingApp } from '../apps/store/known-app.ts';
 import { readCatalog } from '../catalog.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import type { EnvironmentClient } from '../environment-service/client.ts';
 import { getListing, lastDecision } from '../listings.ts';
 import { readMeta } from '../store.ts';
 import { buildBlockers, gateOf } from './blockers.ts';

@@ -1,7 +1,7 @@
 import { Refusal, recordsIn } from '#common';
 import type { EnvOverview, PublicVm } from '#contracts/environments';
 import { readCatalog } from '../catalog.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import type { EnvironmentClient } from '../environment-service/client.ts';
 import { getListing } from '../listings.ts';
 import { getApp } from '../store.ts';
 import { firstFault, listIn } from './facts.ts';

@@ -3,7 +3,7 @@ import type { Alert } from '#contracts/environment-alerts';
 import type { EnvRelease } from '#contracts/environment-releases';
 import type { EnvOverview, HostView, PublicSnapshot, PublicVm } from '#contracts/environments';
 import type { EnvFreshness } from '#contracts/market-center';
-import type { EnvironmentClient, EnvironmentReply } from '../environments/client.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../environment-service/client.ts';
 
 export type EnvFault = 'env_not_configured' | 'env_unreachable' | 'env_bad_payload';
 

@@ -6,7 +6,7 @@ import { applyTodo, devTodo, isPending, reviewTodo } from '../admin/todos.ts';
 import { readAudit } from '../audit.ts';
 import { resolveAppCatalog } from '../catalog.ts';
 import { listApplies } from '../devs.ts';
-import type { EnvironmentClient } from '../environments/client.ts';
+import type { EnvironmentClient } from '../environment-service/client.ts';
 import { listUsers } from '../users.ts';
 import { type EnvFacts, envFacts, freshnessOf } from './facts.ts';
 import { ENV_TYPE_SPEC } from './fixed.ts';

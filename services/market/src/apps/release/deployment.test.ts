@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newVersion } from '#tests/market/versions';
-import type { EnvironmentClient } from '../../environments/client.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import { createDeployment } from './deployment.ts';
 
 test('after a time-out people are told what really runs', async () => {

@@ -3,9 +3,9 @@ import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import type { PublicVm } from '#contracts/environments';
 import type { VersionMeta } from '#contracts/market-apps';
 import type { DeployResult } from '#contracts/market-releases';
-import { stateAfterTimeout } from '../../environments/after-timeout.ts';
-import { readEnvironments } from '../../environments/all-environments.ts';
-import type { EnvironmentClient, EnvironmentReply } from '../../environments/client.ts';
+import { stateAfterTimeout } from '../../environment-service/after-timeout.ts';
+import { readEnvironments } from '../../environment-service/all-environments.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { storedArtifactPath } from '../../store.ts';
 

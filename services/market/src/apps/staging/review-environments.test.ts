@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startUpstream } from '#tests/doubles/upstream';
 import { setEnv } from '#tests/support';
-import { createEnvironmentClient } from '../../environments/client.ts';
+import { createEnvironmentClient } from '../../environment-service/client.ts';
 import { readSettings } from '../../settings.ts';
 import { pipeAuthorized } from '../pipeline/runner.ts';
 import { findReviewEnv, reviewConsoleUrl, reviewEnvKeep, reviewEnvStatusOf } from './review-environments.ts';

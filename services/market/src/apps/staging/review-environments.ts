@@ -1,7 +1,7 @@
 import type { PublicVm } from '#contracts/environments';
 import type { ReviewEnvRecord } from '#contracts/market-apps';
-import { readEnvironments } from '../../environments/all-environments.ts';
-import type { EnvironmentClient } from '../../environments/client.ts';
+import { readEnvironments } from '../../environment-service/all-environments.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 
 /** Reviewers try a version out in an environment of its app's own, which is known by its name. */

@@ -1,7 +1,7 @@
 import { describeError, serial } from '#common';
 import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
 import type { ReviewEnvRecord } from '#contracts/market-apps';
-import type { EnvironmentClient } from '../../environments/client.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
 import type { Deployment } from '../release/deployment.ts';

@@ -1,6 +1,6 @@
 import type { PublicVm } from '#contracts/environments';
 import type { AppSummary, ReviewEnvRecord } from '#contracts/market-apps';
-import type { EnvironmentClient } from '../../environments/client.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';
 import { reviewConsoleUrl, reviewEnvNow } from './review-environments.ts';

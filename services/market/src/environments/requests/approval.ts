@@ -4,8 +4,8 @@ import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
-import { readEnvironments } from '../all-environments.ts';
-import type { EnvironmentClient, EnvironmentReply } from '../client.ts';
+import { readEnvironments } from '../../environment-service/all-environments.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../../environment-service/client.ts';
 import { changeEnvRequests, loadEnvRequests, publicEnvRequest, roundOf, type StoredRequest } from './records.ts';
 
 /** Whoever approves waits for minutes if need be. */

@@ -3,9 +3,9 @@ import { type EnvRequestStatus, type EnvRequestStep, envRequestHistory } from '#
 import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
 import { unknownApp } from '../../apps/store/known-app.ts';
 import { audit } from '../../audit.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { BackOfficeIdentities } from '../../people/back-office.ts';
 import type { Asked, Identities } from '../../people/identities.ts';
-import type { EnvironmentClient } from '../client.ts';
 import { type Approved, approveEnvRequest } from './approval.ts';
 import { describeChanges, parseEnvRequestDraft } from './draft.ts';
 import { changeEnvRequests, findEnvRequest, labelOf, roundOf, type StoredRequest, takeFrom } from './records.ts';

@@ -4,8 +4,8 @@ import { ENV_ACTIONS, type EnvAction } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import type { Deployment } from '../../apps/release/deployment.ts';
 import { audit } from '../../audit.ts';
-import { stateAfterTimeout } from '../after-timeout.ts';
-import type { EnvironmentClient, EnvironmentReply } from '../client.ts';
+import { stateAfterTimeout } from '../../environment-service/after-timeout.ts';
+import type { EnvironmentClient, EnvironmentReply } from '../../environment-service/client.ts';
 import { admit } from './admission.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
 import { keeperIndex } from '../../apps/owners.ts';
-import { ENV_TIMEOUT_MS, readEnvironments } from '../all-environments.ts';
-import type { EnvironmentClient } from '../client.ts';
+import { ENV_TIMEOUT_MS, readEnvironments } from '../../environment-service/all-environments.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 
 /** What became of the environments that had no owner. */
 interface BackfillCounts {

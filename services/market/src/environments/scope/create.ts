@@ -4,7 +4,7 @@ import { RelayedRefusal } from '#server';
 import { keeperIndex } from '../../apps/owners.ts';
 import { unknownApp } from '../../apps/store/known-app.ts';
 import { audit } from '../../audit.ts';
-import type { EnvironmentClient } from '../client.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
 /** Makes an environment for any app. Only those who look after all of them may; developers file a request. */

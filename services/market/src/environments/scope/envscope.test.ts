@@ -5,8 +5,8 @@ import { admin, said } from '#tests/market/market';
 import { clientOf, developer, slowApp } from '#tests/market/people';
 import { startProduction } from '#tests/market/production';
 import { readAudit } from '../../audit.ts';
+import type { EnvironmentClient } from '../../environment-service/client.ts';
 import { setListing } from '../../listings.ts';
-import type { EnvironmentClient } from '../client.ts';
 import { createEnvActions } from './actions.ts';
 import type { EnvScopeIdentity } from './identity.ts';
 
