@@ -78,11 +78,14 @@ export function route<Caller = unknown>(
   return { method, path, ...options, handle: handle as RouteSpec['handle'] };
 }
 
-/** Answers a declared call. What is given has the type that whoever asks relies on; what was sent has to be checked. */
-export function serve<Given, Caller = unknown>(
-  { method, path }: Call<unknown, Given>,
+/**
+ * Answers a declared call. What is given has the type that whoever asks relies on; what was sent has the declared names,
+ * and values that have to be checked.
+ */
+export function serve<Sent, Given, Caller = unknown>(
+  { method, path }: Call<Sent, Given>,
   options: RouteOptions<Caller>,
-  handle: (ctx: CallContext<Awaited<Caller>>) => Reply<NoInfer<Given>>,
+  handle: (ctx: CallContext<Sent, Awaited<Caller>>) => Reply<NoInfer<Given>>,
 ): RouteSpec {
   return route(method, path, options, handle as (ctx: RouteContext<Awaited<Caller>>) => unknown);
 }
@@ -90,11 +93,16 @@ export function serve<Given, Caller = unknown>(
 /** At once or later, and with a status of its own where need be. */
 type Reply<Data> = Data | Answer<Data> | Promise<Data | Answer<Data>>;
 
-/** The router has found every value that the path names. */
-interface CallContext<Caller> extends RouteContext<Caller> {
+interface CallContext<Sent, Caller> extends Omit<RouteContext<Caller>, 'body' | 'query' | 'params'> {
+  body: { [Name in NamesOf<Sent>]?: unknown } | null | undefined;
+  query: { [Name in NamesOf<Sent>]?: string };
+  /** The router has found every value that the path names. */
   // biome-ignore lint/suspicious/noExplicitAny: each is a text
   params: Record<string, any>;
 }
+
+/** The names in any of the forms that something may have. */
+type NamesOf<Sent> = Sent extends unknown ? keyof Sent : never;
 
 /** Routes of one kind, with what they share unless they say otherwise: their form, say, or that they are public. */
 export function routeGroup(shared: RouteOptions, routes: RouteSpec[]): RouteSpec[] {
