@@ -1,4 +1,5 @@
 import { compareVersions, describeError, Refusal, recordsIn, serial, textOf } from '#common';
+import type { AdoptionForm } from '#contracts/app-work';
 import type { AdoptedVersion, Adoption } from '#contracts/apps';
 import { isValidAppId } from '#contracts/manifest';
 import { BAD_APP_ID, claimAppId } from './availability.ts';
@@ -7,14 +8,7 @@ import { adoptionStore, appIdOf, readAdoption, readManifest } from './identity.t
 import { ensureRevision, revisionStore } from './revisions.ts';
 
 /** What the user says of an app that they take on. Without an answer the app's own word holds. */
-export interface AdoptionRequest {
-  version?: unknown;
-  appId?: unknown;
-  name?: unknown;
-  category?: unknown;
-  description?: unknown;
-  audience?: unknown;
-}
+export type AdoptionRequest = { [Field in keyof AdoptionForm]?: unknown };
 
 /** Makes the newest revision a version of the app. The first time it also claims the app's identity. */
 export function adoptApp(name: string, request: AdoptionRequest): Promise<Adoption> {

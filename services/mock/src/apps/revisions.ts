@@ -12,6 +12,7 @@ import {
   setAside,
   textOf,
 } from '#common';
+import type { CreatedRevision } from '#contracts/app-work';
 import type { Revision, RevisionIndex } from '#contracts/apps';
 import { type AppFile, inTurn, listFiles, type WorkspaceApp } from './folders.ts';
 import { appIdOf, readManifest } from './identity.ts';
@@ -76,8 +77,6 @@ export async function snapshotSha({ folder }: WorkspaceApp, files: AppFile[]): P
   }
   return hash.digest('hex');
 }
-
-export type CreatedRevision = Omit<Revision, 'frozen' | 'base'> & { unchanged?: true };
 
 /** Freezes the app as it stands. Without a change since the newest revision, that one is the answer. */
 export function createRevision(

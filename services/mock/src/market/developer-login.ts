@@ -1,4 +1,5 @@
 import { fetchJson, Refusal, textOf, withoutSlash } from '#common';
+import type { PublisherSession } from '#contracts/app-work';
 import type { DevSessionView } from '#contracts/apps';
 import { marketToken } from '../accounts/market-session.ts';
 import { marketBase, marketSilent } from './base.ts';
@@ -26,7 +27,7 @@ export function devSessionView(): DevSessionView {
 }
 
 /** Signs a developer in who has a password of their own. It is neither kept nor logged. */
-export async function signInDeveloper(email: string, password: string) {
+export async function signInDeveloper(email: string, password: string): Promise<PublisherSession> {
   if (!email || !password) throw new Refusal('bad_credentials', '邮箱和密码必填');
   const base = marketBase();
   const reply = await fetchJson(`${base}/market/api/v1/dev/login`, {

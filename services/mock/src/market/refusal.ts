@@ -1,5 +1,5 @@
 import { asRecord, Refusal } from '#common';
-import { answer } from '#server';
+import { type Answer, answer } from '#server';
 
 /** The market said no, or nothing at all. The page gets the market's own status, and its words where it had any. */
 export class MarketRefusal extends Refusal {
@@ -12,7 +12,7 @@ export class MarketRefusal extends Refusal {
 }
 
 /** Runs what the market may refuse. A page then gets the market's own status, which is the code as well. */
-export async function relayed(work: () => Promise<unknown>): Promise<unknown> {
+export async function relayed<Data>(work: () => Promise<Data>): Promise<Data | Answer<never>> {
   try {
     return await work();
   } catch (error) {

@@ -1,5 +1,6 @@
-import { asRecord, Refusal, textOf } from '#common';
-import { type Answer, answer, type Envelope, type RouteContext, route, routeGroup, sendFile } from '#server';
+import { Refusal, textOf } from '#common';
+import * as calls from '#contracts/app-work';
+import { type Answer, answer, type Envelope, type RouteContext, route, routeGroup, sendFile, serve } from '#server';
 import { adoptApp } from '../apps/adoption.ts';
 import { assertAppIdAvailable, type FreeAppId } from '../apps/availability.ts';
 import { createFromTemplate } from '../apps/create.ts';
@@ -24,32 +25,30 @@ const appForm: Envelope = {
 const open = { public: true };
 
 export const routes = routeGroup({ envelope: appForm }, [
-  route('GET', '/apps', open, appList),
-  route('GET', '/apps/templates', open, () => ({ templates: templateList() })),
+  serve(calls.listApps, open, appList),
+  serve(calls.appTemplates, open, () => ({ templates: templateList() })),
   route('GET', '/apps/app-id-availability', {}, ({ query }) => checkAppId(query)),
-  route('POST', '/apps/from-template', {}, ({ body }) =>
-    createFromTemplate(textOf(body?.template), textOf(body?.name)),
-  ),
-  route('POST', '/apps/:name/rename', {}, ({ params, body }) => renameApp(params.name!, body?.name)),
+  serve(calls.createApp, {}, ({ body }) => createFromTemplate(textOf(body?.template), textOf(body?.name))),
+  serve(calls.renameApp, {}, ({ params, body }) => renameApp(params.name, body?.name)),
   route('POST', '/apps/:name/manifest', {}, (ctx) => mergeManifest(appIn(ctx), ctx.body)),
   route('POST', '/apps/:name/data-token', {}, ({ params, body }) => showToken(params.name!, body?.force === true)),
   route('GET', '/apps/:name/file', { ...open, raw: true }, sendAppFile),
-  route('GET', '/apps/:name/revisions', open, (ctx) => revisionsOf(appIn(ctx))),
-  route('POST', '/apps/:name/revisions', {}, (ctx) => createRevision(appIn(ctx), asRecord(ctx.body))),
-  route('GET', '/apps/:name/adopt', open, (ctx) => ({ adopted: readAdoption(appIn(ctx)) })),
-  route('POST', '/apps/:name/adopt', {}, async ({ params, body }) => {
-    const { appId, name, version, rev, at } = await adoptApp(params.name!, asRecord(body));
-    return { appId, name, version, rev, at, status: 'adopted' };
+  serve(calls.appRevisions, open, (ctx) => revisionsOf(appIn(ctx))),
+  serve(calls.reviseApp, {}, (ctx) => createRevision(appIn(ctx), ctx.body ?? {})),
+  serve(calls.appAdoption, open, (ctx) => ({ adopted: readAdoption(appIn(ctx)) })),
+  serve(calls.adoptApp, {}, async ({ params, body }) => {
+    const { appId, name, version, rev, at } = await adoptApp(params.name, body ?? {});
+    return { appId, name, version, rev, at, status: 'adopted' as const };
   }),
-  route('GET', '/apps/:name/status', open, (ctx) => appStatus(appIn(ctx))),
+  serve(calls.appStatus, open, (ctx) => appStatus(appIn(ctx))),
   route('GET', '/apps/:name/export', {}, downloadList),
-  route('DELETE', '/apps/:name', {}, async (ctx) => {
+  serve(calls.deleteApp, {}, async (ctx) => {
     await deleteApp(appIn(ctx), ctx.query.force === '1');
     return { deleted: ctx.params.name };
   }),
 ]);
 
-function appIn({ params }: RouteContext): WorkspaceApp {
+function appIn({ params }: Pick<RouteContext, 'params'>): WorkspaceApp {
   return appNamed(params.name!);
 }
 

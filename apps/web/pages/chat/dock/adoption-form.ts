@@ -1,8 +1,9 @@
 import { html } from 'lit';
+import type { AdoptionForm } from '#contracts/app-work';
 import type { Adoption, AppListItem } from '#contracts/apps';
 import { type Form, form, type Outcome } from '#kit';
 import { AUDIENCE_TEXT, displayName } from '../../cards/app-words.ts';
-import { type AdoptionForm, adoptApp } from '../../data/apps/apps.ts';
+import { adoptApp } from '../../data/apps/apps.ts';
 import { appsChanged } from './app-list.ts';
 import { dock } from './dock-state.ts';
 

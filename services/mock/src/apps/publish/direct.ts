@@ -44,7 +44,11 @@ export async function publishDirectly(name: string, request: DirectRequest) {
       ? null
       : await ask('/submissions', { headers: identity, body: { appId, version }, silenceMs: 15_000 });
   return {
-    ...{ appId, version, file, sha256, market },
+    appId,
+    version,
+    file,
+    sha256,
+    market,
     upload: uploaded.json,
     submission: submission && (submission.json ?? { status: submission.status }),
   };

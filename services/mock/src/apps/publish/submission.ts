@@ -1,5 +1,5 @@
 import { describeError, Refusal, textOf } from '#common';
-import type { Submission } from '#contracts/app-work';
+import type { MarketDeletion, Submission } from '#contracts/app-work';
 import type { Adoption } from '#contracts/apps';
 import { asDeveloper, type Developer, refusedBy } from '../../market/developer.ts';
 import { parseVersion } from '../adoption.ts';
@@ -26,7 +26,12 @@ export async function submitApp(name: string, note: string): Promise<Submission>
   recordSubmission(app, { version, sha256, status, submittedAt, marketBase: developer.base });
   return {
     ok: true,
-    ...{ appId, version, sha256, bytes, status, statusLabel },
+    appId,
+    version,
+    sha256,
+    bytes,
+    status,
+    statusLabel,
     market: developer.base,
     note,
     submittedAt,
@@ -94,7 +99,7 @@ function recordSubmission(app: WorkspaceApp, market: NonNullable<Adoption['marke
 }
 
 /** Removes what the market keeps of an app that was never published. The app's folder stays. */
-export async function deleteMarketRecord(name: string) {
+export async function deleteMarketRecord(name: string): Promise<MarketDeletion> {
   const app = findApp(name);
   if (!app) throw new Refusal('app_not_found', '应用不存在');
   const { appId, adopted } = identityOf(app);
