@@ -1,6 +1,7 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-people';
+import { type RouteSpec, serve } from '#server';
 import { audit } from '../../audit.ts';
 import { ensureForUser } from '../../devs.ts';
 import type { Parts } from '../../parts.ts';
@@ -35,11 +36,11 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
     audit(dataRoot, { actor, action: 'dev.profile.ensure', target: `dev:${opened.dev.id}`, detail });
   }
 
-  const decide = (decision: 'approve' | 'reject') =>
-    route('POST', `/market/api/v1/users/:userId/${decision}`, admin, async ({ params, body, caller }) => {
+  const decide = (call: typeof calls.approveUser | typeof calls.rejectUser, decision: 'approve' | 'reject') =>
+    serve(call, admin, async ({ params, body, caller }) => {
       const { comment } = asRecord(body);
       const { actor, role } = caller;
-      const { user, pending } = await users.decide(dataRoot, params.userId!, { decision, comment, actor, role });
+      const { user, pending } = await users.decide(dataRoot, params.id, { decision, comment, actor, role });
       const { status, decidedBy, decidedAt } = user;
       note(caller, `user.${decision}`, user, { status, decidedBy, decidedAt });
       await openProfile(caller, user);
@@ -47,11 +48,11 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
     });
 
   return [
-    route('GET', '/market/api/v1/users', admin, async ({ query: { status } }) => {
+    serve(calls.listUsers, admin, async ({ query: { status } }) => {
       const people = await users.listUsers(dataRoot, { status });
       return { count: people.length, users: people };
     }),
-    route('GET', '/market/api/v1/users/apps', { caller: account }, async ({ caller: user }) => {
+    serve(calls.ownGrants, { caller: account }, async ({ caller: user }) => {
       const apps = [];
       for (const app of await listApps(dataRoot)) {
         if (!app.publishedVersion || !user.appIds.includes(app.appId)) continue;
@@ -60,30 +61,30 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
       }
       return { user, count: apps.length, apps };
     }),
-    decide('approve'),
-    decide('reject'),
-    route('POST', '/market/api/v1/users/:userId/grants', admin, async ({ params, body, caller }) => {
-      const had = new Set((await before(params.userId!))?.appIds);
-      const { user } = await users.setGrants(dataRoot, params.userId!, asRecord(body));
+    decide(calls.approveUser, 'approve'),
+    decide(calls.rejectUser, 'reject'),
+    serve(calls.setUserApps, admin, async ({ params, body, caller }) => {
+      const had = new Set((await before(params.id))?.appIds);
+      const { user } = await users.setGrants(dataRoot, params.id, asRecord(body));
       const has = new Set(user.appIds);
       const changes = { added: [...has.difference(had)], removed: [...had.difference(has)] };
       note(caller, 'user.grants', user, { count: has.size, ...changes });
       return { user };
     }),
-    route('POST', '/market/api/v1/users/:userId/services', admin, async ({ params, body, caller }) => {
-      const had = servicesSummary(await before(params.userId!));
-      const { user } = await users.setServices(dataRoot, params.userId!, asRecord(body));
+    serve(calls.setUserRights, admin, async ({ params, body, caller }) => {
+      const had = servicesSummary(await before(params.id));
+      const { user } = await users.setServices(dataRoot, params.id, asRecord(body));
       note(caller, 'user.services', user, { before: had, after: servicesSummary(user) });
       await openProfile(caller, user);
       return { user };
     }),
-    route('POST', '/market/api/v1/users/:userId/status', admin, async ({ params, body, caller }) => {
-      const { user } = await users.setStatus(dataRoot, params.userId!, asRecord(body));
+    serve(calls.setUserStatus, admin, async ({ params, body, caller }) => {
+      const { user } = await users.setStatus(dataRoot, params.id, asRecord(body));
       note(caller, 'user.status', user, { status: user.status });
       return { user };
     }),
-    route('POST', '/market/api/v1/users/:userId/password-reset', admin, async ({ params, body, caller }) => {
-      const known = await before(params.userId!);
+    serve(calls.resetPassword, admin, async ({ params, body, caller }) => {
+      const known = await before(params.id);
       if (!known) throw new Refusal('not_found', '用户不存在');
       if (!caller.token && caller.user?.role !== 'ops') throw new Refusal('ops_required', '只有运维账号可以重置密码');
       const { newPassword } = asRecord(body);

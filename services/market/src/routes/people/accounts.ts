@@ -1,6 +1,7 @@
 import { asRecord, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-people';
+import { answer, type RouteSpec, route, serve } from '#server';
 import { audit } from '../../audit.ts';
 import type { Parts } from '../../parts.ts';
 import { clearUserCookie, requestUserToken, userCookie, userToken } from '../../people/identities.ts';
@@ -20,14 +21,12 @@ export function accountRoutes({ settings: { dataRoot }, identities, codes }: Par
   };
 
   return [
-    route('POST', '/market/api/v1/users/register', {}, async ({ body }) => {
+    serve(calls.register, {}, async ({ body }) => {
       const { user } = await users.register(dataRoot, asRecord(body));
       console.log(`[market] 使用者申请 ${user.email}（待审批）`);
-      return answer({ status: 201, data: { user, pending: true } });
+      return answer({ status: 201, data: { user, pending: true as const } });
     }),
-    route('POST', '/market/api/v1/users/login', {}, async ({ body }) =>
-      signedIn(await users.login(dataRoot, asRecord(body))),
-    ),
+    serve(calls.signIn, {}, async ({ body }) => signedIn(await users.login(dataRoot, asRecord(body)))),
     route('POST', '/market/api/v1/auth/login', {}, async ({ body }) => {
       const session = await users.login(dataRoot, asRecord(body));
       const { username, role } = session.user;
@@ -35,21 +34,21 @@ export function accountRoutes({ settings: { dataRoot }, identities, codes }: Par
       return signedIn(session);
     }),
     route('GET', '/market/api/v1/users/me', { caller: account(AT_ACCOUNT_PAGE) }, ({ caller: user }) => ({ user })),
-    route('GET', '/market/api/v1/auth/me', { caller: account('未登录') }, ({ caller: user }) => ({ user })),
-    route('POST', '/market/api/v1/users/logout', {}, (ctx) => signedOut(userToken(ctx))),
-    route('POST', '/market/api/v1/auth/logout', {}, (ctx) => signedOut(requestUserToken(ctx))),
-    route('POST', '/market/api/v1/auth/password', { caller: account('未登录或会话已过期') }, async (ctx) => {
+    serve(calls.ownAccount, { caller: account('未登录') }, ({ caller: user }) => ({ user })),
+    serve(calls.signOut, {}, (ctx) => signedOut(userToken(ctx))),
+    serve(calls.endSession, {}, (ctx) => signedOut(requestUserToken(ctx))),
+    serve(calls.changePassword, { caller: account('未登录或会话已过期') }, async (ctx) => {
       const session = await users.changePassword(dataRoot, requestUserToken(ctx), asRecord(ctx.body));
       note(session.user, 'auth.password');
       return signedIn(session);
     }),
-    route('GET', '/market/api/v1/users/account-contact', {}, () =>
+    serve(calls.forgottenPassword, {}, () =>
       answer({ headers: { 'cache-control': 'no-store' }, data: { contact: accountContact() } }),
     ),
-    route('POST', '/market/api/v1/sso/code', { caller: account(AT_ACCOUNT_PAGE) }, (ctx) =>
+    serve(calls.issueCode, { caller: account(AT_ACCOUNT_PAGE) }, (ctx) =>
       codes.issue({ token: requestUserToken(ctx), user: ctx.caller }),
     ),
-    route('POST', '/market/api/v1/sso/exchange', {}, ({ body }) => codes.redeem(textOf(body?.code))),
+    serve(calls.exchangeCode, {}, ({ body }) => codes.redeem(textOf(body?.code))),
   ];
 }
 

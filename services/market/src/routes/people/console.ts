@@ -1,5 +1,6 @@
 import { asRecord, Refusal, textOf } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-people';
+import { answer, type RouteSpec, serve } from '#server';
 import { audit } from '../../audit.ts';
 import type { Parts } from '../../parts.ts';
 import { authenticatePassword, listUsers } from '../../users.ts';
@@ -18,7 +19,7 @@ export function consoleRoutes({ settings, identities }: Parts): RouteSpec[] {
   }
 
   return [
-    route('POST', '/market/api/v1/console/login', { statuses: { admin_required: 403 } }, async ({ req, body }) => {
+    serve(calls.consoleSignIn, { statuses: { admin_required: 403 } }, async ({ req, body }) => {
       await requireSomeAccount();
       const given = asRecord(body);
       const identifier = [given.user, given.username, given.identifier].map(textOf).find(Boolean);
@@ -38,13 +39,13 @@ export function consoleRoutes({ settings, identities }: Parts): RouteSpec[] {
         },
       });
     }),
-    route('POST', '/market/api/v1/console/logout', {}, async (ctx) => {
+    serve(calls.consoleSignOut, {}, async (ctx) => {
       const operator = await identities.consoleIdentity(ctx);
       const cookie = identities.console.signOut(ctx.req);
       audit(dataRoot, { actor: operator?.actor, action: 'admin.logout', target: 'console' });
       return answer({ headers: { 'set-cookie': cookie } });
     }),
-    route('GET', '/market/api/v1/console/me', {}, async (ctx) => {
+    serve(calls.consoleAccount, {}, async (ctx) => {
       const operator = await identities.consoleIdentity(ctx);
       if (!operator) throw new Refusal('unauthorized', '未登录');
       const { actor, role, accountId, user, token } = operator;

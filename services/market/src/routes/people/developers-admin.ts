@@ -1,5 +1,6 @@
 import { asRecord, Refusal, textOf } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-people';
+import { answer, type RouteSpec, route, serve } from '#server';
 import { appsByOwner } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import * as devs from '../../devs.ts';
@@ -19,7 +20,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
   }
 
   return [
-    route('GET', '/market/api/v1/devs', admin, async ({ query: { status } }) => {
+    serve(calls.listDevelopers, admin, async ({ query: { status } }) => {
       const owned = await appsByOwner(dataRoot);
       const profiles = (await devs.listDevs(dataRoot, { status })).map((dev) => {
         const apps = owned.get(dev.id) ?? [];
@@ -27,7 +28,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       });
       return { count: profiles.length, devs: profiles };
     }),
-    route('POST', '/market/api/v1/devs/:devId/quota', admin, async ({ params: { devId = '' }, body }) => {
+    serve(calls.setQuota, admin, async ({ params: { id: devId }, body }) => {
       const { dev, closed } = await devs.setQuota(dataRoot, devId, asRecord(body));
       const { quota, envId } = dev;
       console.log(`[market] 额度调整 ${devId} → ${quota}（env=${envId || '-'}）`);
@@ -38,23 +39,18 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       }
       return { dev, closedApplies: closed };
     }),
-    route(
-      'POST',
-      '/market/api/v1/devs/:devId/status',
-      { caller: identities.adminRequired },
-      async ({ params: { devId = '' }, body }) => {
-        const { dev } = await devs.setStatus(dataRoot, devId, asRecord(body));
-        note('dev.status', devId, { status: dev.status });
-        console.log(`[market] 开发者 ${devId} → ${dev.status}`);
-        return { dev };
-      },
-    ),
-    route('GET', '/market/api/v1/dev-applies', admin, async () => {
+    serve(calls.setDeveloperStatus, { caller: identities.adminRequired }, async ({ params: { id: devId }, body }) => {
+      const { dev } = await devs.setStatus(dataRoot, devId, asRecord(body));
+      note('dev.status', devId, { status: dev.status });
+      console.log(`[market] 开发者 ${devId} → ${dev.status}`);
+      return { dev };
+    }),
+    serve(calls.listApplies, admin, async () => {
       const { changed } = await devs.reconcileApplies(dataRoot);
       if (changed > 0) console.log(`[market] 申请单自愈：由列表触发结单 ${changed} 条`);
       return { applies: await devs.listApplies(dataRoot), reconciled: changed };
     }),
-    route('POST', '/market/api/v1/dev-applies/:id', admin, async ({ params: { id = '' }, body }) => {
+    serve(calls.decideApply, admin, async ({ params: { id }, body }) => {
       const { apply } = await devs.decideApply(dataRoot, id, asRecord(body));
       const { status, devId, grantedQuota: quota } = apply;
       console.log(`[market] 申请 ${id} → ${status}`);
@@ -72,7 +68,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       }
       return closed;
     }),
-    route('POST', '/market/api/v1/dev/apply', { caller: developer }, async ({ body, caller }) => {
+    serve(calls.applyForApps, { caller: developer }, async ({ body, caller }) => {
       const { apply } = await devs.createApply(dataRoot, caller.id, asRecord(body));
       console.log(`[market] 开发者申请 ${caller.email} want=${apply.wantApps}`);
       return answer({ status: 201, data: { apply } });

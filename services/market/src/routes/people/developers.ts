@@ -1,7 +1,8 @@
 import { asRecord, isAbsent, Refusal } from '#common';
-import type { PublicDev } from '#contracts/market-people';
+import type { DevView, OwnApp, PublicDev } from '#contracts/market-people';
+import * as calls from '#contracts/market-people';
 import { passwordOf } from '#identity';
-import { answer, type RouteSpec, route } from '#server';
+import { answer, type RouteSpec, route, serve } from '#server';
 import { ownedApps } from '../../apps/owners.ts';
 import { audit } from '../../audit.ts';
 import * as devs from '../../devs.ts';
@@ -17,18 +18,13 @@ const SIGN_IN_STATUSES = { bad_email: 403, not_found: 400 };
 /** How developers register, sign in and see their apps, and what becomes of a profile that waits for approval. */
 export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
   const { dataRoot } = settings;
-  const decide = (decision: 'approve' | 'reject') =>
-    route(
-      'POST',
-      `/market/api/v1/devs/:devId/${decision}`,
-      { statuses: { comment_required: 409 }, caller: administrator },
-      async ({ params, body }) => {
-        const { dev } = await devs.decide(dataRoot, params.devId!, { decision, comment: body?.comment });
-        const { id, status } = dev;
-        audit(dataRoot, { actor: 'admin', action: `dev.${decision}`, target: `dev:${id}`, detail: { status } });
-        return { dev };
-      },
-    );
+  const decide = (call: typeof calls.approveDeveloper | typeof calls.rejectDeveloper, decision: 'approve' | 'reject') =>
+    serve(call, { statuses: { comment_required: 409 }, caller: administrator }, async ({ params, body }) => {
+      const { dev } = await devs.decide(dataRoot, params.id, { decision, comment: body?.comment });
+      const { id, status } = dev;
+      audit(dataRoot, { actor: 'admin', action: `dev.${decision}`, target: `dev:${id}`, detail: { status } });
+      return { dev };
+    });
 
   const publisher = identities.requirePublisher('未登录（开发者入口 /market/dev/）');
 
@@ -47,10 +43,10 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
       const message = '注册申请已提交，等 ops/admin 审批；通过后由管理员分配开发者权限';
       return answer({ status: 201, data: { user, pending: true, message } });
     }),
-    route('POST', '/market/api/v1/dev/login', { statuses: SIGN_IN_STATUSES }, async ({ body }) =>
+    serve(calls.developerSignIn, { statuses: SIGN_IN_STATUSES }, async ({ body }) =>
       signedIn(await signInDeveloper(dataRoot, asRecord(body))),
     ),
-    route('POST', '/market/api/v1/dev/sso', { statuses: SIGN_IN_STATUSES, body: 'none' }, async (ctx) => {
+    serve(calls.enterAsDeveloper, { statuses: SIGN_IN_STATUSES, body: 'none' }, async (ctx) => {
       const user = await identities.accountOf(ctx);
       if (!user) {
         const message = '请先在客户端登录Tarnello 账号（与应用市场同一账号），再提交发布';
@@ -64,33 +60,33 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
       console.log(`[market] 使用者账号换开发者会话${created}`);
       return signedIn(session);
     }),
-    route('POST', '/market/api/v1/dev/logout', {}, async (ctx) => {
+    serve(calls.leaveAsDeveloper, {}, async (ctx) => {
       await devs.logout(dataRoot, devToken(ctx));
       return answer({ headers: { 'set-cookie': clearDevCookie() } });
     }),
-    route('GET', '/market/api/v1/dev/me', { caller: publisher }, ({ caller }) =>
+    serve(calls.ownDeveloper, { caller: publisher }, ({ caller }) =>
       caller.actor === 'admin' ? { admin: true, dev: null, apps: [] } : ownView(dataRoot, caller.dev),
     ),
-    decide('approve'),
-    decide('reject'),
+    decide(calls.approveDeveloper, 'approve'),
+    decide(calls.rejectDeveloper, 'reject'),
   ];
 }
 
 /** The token itself travels in the cookie alone. */
-function signedIn({ token, ...session }: devs.DevSignedIn) {
+function signedIn<Session extends devs.DevSignedIn>({ token, ...session }: Session) {
   return answer({ headers: { 'set-cookie': devCookie(token) }, data: session });
 }
 
 const SHOWN_APPLIES = 5;
 const SHOWN_REVIEWS = 3;
 
-async function ownView(dataRoot: string, dev: PublicDev) {
+async function ownView(dataRoot: string, dev: PublicDev): Promise<DevView> {
   const apps = await appsOf(dataRoot, dev.id);
   const applies = (await devs.listApplies(dataRoot)).filter(({ devId }) => devId === dev.id);
   return { dev, apps, used: apps.length, quota: dev.quota, applies: applies.slice(0, SHOWN_APPLIES) };
 }
 
-async function appsOf(dataRoot: string, devId: string) {
+async function appsOf(dataRoot: string, devId: string): Promise<OwnApp[]> {
   const all = listApps(dataRoot);
   const owned = await ownedApps(dataRoot, devId, all);
   return (await all)
