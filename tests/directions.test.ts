@@ -35,6 +35,46 @@ test('apps, services and packages import each other only through a package’s f
   assert.deepEqual(faults, []);
 });
 
+/**
+ * The folders of larger programs, the lowest first: each imports from itself and from those before it. A face stands
+ * beside the folder that it speaks for.
+ */
+const ORDERS: Record<string, string[][]> = {
+  'services/market/src': [
+    ['settings.ts'],
+    ['audit.ts'],
+    ['environment-service'],
+    ['people', 'users.ts', 'devs.ts', 'envpass.ts'],
+    ['apps', 'store.ts', 'catalog.ts', 'listings.ts', 'review.ts', 'sign.ts', 'zip.ts', 'zip-write.ts'],
+    ['data', 'appkeys.ts', 'app-key-requests.ts'],
+    ['environments', 'envscope.ts'],
+    ['admin'],
+    ['center'],
+    ['parts.ts'],
+    ['entrance.ts'],
+    ['routes'],
+    ['service.ts'],
+    ['server.ts'],
+  ],
+};
+
+test('inside a larger program, too, imports go one way', () => {
+  const faults: string[] = [];
+  for (const [program, order] of Object.entries(ORDERS)) {
+    const root = path.join(codeRoot, program);
+    const heightOf = (file: string) => order.findIndex((names) => names.includes(file.split(path.sep)[0]!));
+    for (const file of fs.globSync('**/*.ts', { cwd: root })) {
+      if (/\.(test|fixture)\.ts$/.test(file)) continue;
+      if (heightOf(file) < 0) faults.push(`${program}/${file} has no place in the order`);
+      for (const [, name] of fs.readFileSync(path.join(root, file), 'utf8').matchAll(MODULE)) {
+        const isUpward = name!.startsWith('.') && heightOf(path.join(path.dirname(file), name!)) > heightOf(file);
+        if (isUpward) faults.push(`${program}/${file} imports ${name}`);
+      }
+    }
+  }
+  assert.deepEqual(faults, []);
+});
+
 test('the types of the pages know only what a browser has, and no desktop program but through its bridge', async (t) => {
   const refused = [
     "import 'node:fs';",

@@ -1,10 +1,11 @@
 import { createDelivery, type Delivery } from './apps/delivery/delivery.ts';
 import { createFollowing, type Following } from './apps/listings/reconcile.ts';
 import { createDeployment, type Deployment } from './apps/release/deployment.ts';
+import type { DataKeyChecks } from './apps/review/data-keys.ts';
 import { loadSigning, type Signing } from './apps/signing/signing.ts';
 import { createStaging, type Staging } from './apps/staging/staging.ts';
 import { createDataChannel, type DataChannel } from './data/channel.ts';
-import { createDataKeyChecks, type DataKeyChecks } from './data/key-check.ts';
+import { createDataKeyChecks } from './data/key-check.ts';
 import { type AppKeyIssuing, createAppKeyIssuing } from './data/key-issuing.ts';
 import { createRequestDecisions, type RequestDecisions } from './data/request-decisions.ts';
 import { createEnvironmentClient, type EnvironmentClient } from './environment-service/client.ts';
@@ -14,6 +15,7 @@ import { type BackOfficeIdentities, createBackOfficeIdentities } from './people/
 import { createIdentities, type Identities } from './people/identities.ts';
 import { type SignInCodes, signInCodes } from './people/sign-in/codes.ts';
 import type { Settings } from './settings.ts';
+import { ownerOf } from './store.ts';
 
 /** What the routes of the market work with. */
 export interface Parts {
@@ -43,7 +45,7 @@ export interface Parts {
 
 /** Throws when a key file that the settings name can't be used. */
 export function createParts(settings: Settings): Parts {
-  const identities = createIdentities(settings);
+  const identities = createIdentities(settings, ownerOf);
   const environments = createEnvironmentClient(settings.env);
   const backOffice = createBackOfficeIdentities(settings, identities);
   const deployment = createDeployment(settings, environments);

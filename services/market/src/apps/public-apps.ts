@@ -2,15 +2,23 @@ import type { AppSummary } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import { readCatalog, resolveAppCatalog } from '../catalog.ts';
 import { readListings, visibleVersion } from '../listings.ts';
-import type { Parts } from '../parts.ts';
+import type { Settings } from '../settings.ts';
 import { listApps, readMeta } from '../store.ts';
+import type { Delivery } from './delivery/delivery.ts';
+import type { Following } from './listings/reconcile.ts';
 import { existingApp } from './store/known-app.ts';
+
+interface Needed {
+  settings: Pick<Settings, 'dataRoot' | 'environmentId'>;
+  delivery: Delivery;
+  following: Following;
+}
 
 /**
  * The apps whose id, name or description holds a text, each with the version that is online: as JSON, in pieces. With
  * all their versions they are megabytes, so an app's text is made anew only when something of it has changed.
  */
-export async function publicApps(parts: Parts, search = ''): Promise<Buffer[]> {
+export async function publicApps(parts: Needed, search = ''): Promise<Buffer[]> {
   const { dataRoot, environmentId } = parts.settings;
   await parts.following.maybeReconcile('public_read').catch(() => null); // the list shows what was online before
   const wanted = search.trim().toLowerCase();
@@ -45,7 +53,7 @@ function knownText(app: AppSummary, catalog: MarketCatalog, online: string | nul
 
 /** Begins with the comma that parts it from the one before. */
 async function textOfApp(
-  { delivery }: Parts,
+  { delivery }: Pick<Needed, 'delivery'>,
   app: AppSummary,
   catalog: MarketCatalog,
   online: string | null,
@@ -65,7 +73,10 @@ function filled(json: string, [first, ...others]: Buffer[]): Buffer[] {
 }
 
 /** One app with the manifests of all its versions. */
-export async function publicApp({ settings: { dataRoot }, delivery }: Parts, appId: string) {
+export async function publicApp(
+  { settings: { dataRoot }, delivery }: Pick<Needed, 'settings' | 'delivery'>,
+  appId: string,
+) {
   const app = await existingApp(dataRoot, appId);
   const versions = app.versions.map(async (row) => {
     const meta = await readMeta(dataRoot, appId, row.version);

@@ -1,27 +1,9 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { KeyValidation } from '#contracts/data-service';
-import type { GateCheck, VersionMeta } from '#contracts/market-apps';
+import type { GateCheck } from '#contracts/market-apps';
+import type { DataKeyCheck, DataKeyChecks, KeyDeclaration } from '../apps/review/data-keys.ts';
 import { normalizeScopes } from '../review.ts';
 import type { DataChannel } from './channel.ts';
-
-/** What the data service says of an app's key. What it didn't get to say is missing. */
-export type DataKeyCheck = {
-  ok: boolean;
-  reason: string | null;
-  message: string | null;
-} & Partial<{ [Part in 'key' | 'coverage' | 'checks' | 'grant']: KeyValidation[Part] | null }>;
-
-/** What a version says of its key. */
-type Declared = Pick<VersionMeta, 'appId' | 'dataKeyId' | 'manifest'>;
-
-export interface DataKeyChecks {
-  /** Whether a key is good for an app, and opens the data that is asked for. It never throws: no answer is no success. */
-  validateDataKey(appId: string, keyId: string, requestedScopes?: unknown): Promise<DataKeyCheck>;
-  validateMetaDataKey(meta: Declared): Promise<DataKeyCheck>;
-  /** Whether an app that asks for data must name a key. */
-  requireDataKey(): boolean;
-  dataKeyGateForMeta(meta: Declared): Promise<GateCheck>;
-}
 
 export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel): DataKeyChecks {
   async function validateDataKey(appId: string, keyId: string, requestedScopes: unknown = []): Promise<DataKeyCheck> {
@@ -44,7 +26,7 @@ export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel)
     }
   }
 
-  const validateMetaDataKey = (meta: Declared) =>
+  const validateMetaDataKey = (meta: KeyDeclaration) =>
     validateDataKey(meta.appId, keyIdOf(meta), normalizeScopes(meta.manifest?.requestedScopes));
 
   const requireDataKey = () => process.env.MARKET_REQUIRE_DATA_KEY !== '0' && configured;
@@ -76,7 +58,7 @@ const gate = (ok: boolean, detail: string): GateCheck => ({
   detail,
 });
 
-const keyIdOf = ({ dataKeyId, manifest }: Declared) => textOf(dataKeyId) || textOf(asRecord(manifest).dataKeyId);
+const keyIdOf = ({ dataKeyId, manifest }: KeyDeclaration) => textOf(dataKeyId) || textOf(asRecord(manifest).dataKeyId);
 
 const refused = (reason: string, message: string): DataKeyCheck => ({ ok: false, reason, message });
 

@@ -5,8 +5,8 @@ import type { DataScope } from '#contracts/dataauth';
 import { describeScopes } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
 import { listKeys } from '../appkeys.ts';
+import type { DataKeyChecks } from '../apps/review/data-keys.ts';
 import type { DataChannel } from './channel.ts';
-import type { DataKeyChecks } from './key-check.ts';
 import type { AppKeyIssuing } from './key-issuing.ts';
 
 /** What becomes of a developer's request. Each is decided once, however often it is asked. */

@@ -1,9 +1,9 @@
 import { Refusal, textOf } from '#common';
 import { RelayedRefusal } from '#server';
 import { activeKeyForApp } from '../appkeys.ts';
+import type { DataKeyChecks } from '../apps/review/data-keys.ts';
 import { getApp, readMeta } from '../store.ts';
 import { type DataChannel, refusedByData } from './channel.ts';
-import type { DataKeyChecks } from './key-check.ts';
 
 /** A short-lived token in place of an app's key, which neither the app nor its user ever sees. */
 export async function dataTokenFor(

@@ -6,7 +6,7 @@ import { newVersion } from '#tests/market/versions';
 import { tempDir } from '#tests/support';
 import * as devs from '../devs.ts';
 import { readSettings } from '../settings.ts';
-import { putArtifact } from '../store.ts';
+import { ownerOf, putArtifact } from '../store.ts';
 import * as users from '../users.ts';
 import { createIdentities, devCookie } from './identities.ts';
 
@@ -21,7 +21,7 @@ test('administrators show a token or a session of the console', async (t) => {
     MARKET_ADMIN_USER: 'boss',
   };
   const settings = readSettings(env);
-  const identities = createIdentities(settings);
+  const identities = createIdentities(settings, ownerOf);
   const { created } = await users.ensureBuiltins(settings.dataRoot, {
     opsPass: password,
     adminUser: 'boss',
@@ -51,7 +51,7 @@ test('administrators show a token or a session of the console', async (t) => {
   identities.console.signOut(operator.req);
   assert.equal(identities.isAdmin(operator), false);
   assert.throws(() => identities.requireToken(operator), { reason: 'unauthorized' });
-  const bare = createIdentities(readSettings({ MARKET_OPS_PASS: password }));
+  const bare = createIdentities(readSettings({ MARKET_OPS_PASS: password }), ownerOf);
   assert.throws(() => bare.requireToken(asking()), { reason: 'writes_disabled' });
 });
 
@@ -59,7 +59,7 @@ test('an app is written to by its owner and by administrators', async (t) => {
   const env = { MARKET_DATA: tempDir(t), MARKET_TOKEN: 'token' };
   const settings = readSettings(env);
   const { dataRoot } = settings;
-  const { requireWrite } = createIdentities(settings);
+  const { requireWrite } = createIdentities(settings, ownerOf);
   const developer = async (name: string) => {
     const { user } = await users.register(dataRoot, { email: `${name}@example.com`, password });
     const { token, dev } = await devs.sso(dataRoot, user);
@@ -73,7 +73,7 @@ test('an app is written to by its owner and by administrators', async (t) => {
   await assert.rejects(requireWrite(han.asked, 'pump-a'), { reason: 'not_owner' });
   await assert.rejects(requireWrite(han.asked, 'pump-a', { conflict: 'app_id_taken' }), { reason: 'app_id_taken' });
   await assert.rejects(requireWrite(asking(), 'new'), { reason: 'unauthorized' });
-  const closed = createIdentities({ ...settings, devUpload: false });
+  const closed = createIdentities({ ...settings, devUpload: false }, ownerOf);
   await assert.rejects(closed.requireWrite(li.asked, 'pump-a'), { reason: 'dev_upload_disabled' });
   assert.deepEqual(await closed.requireWrite(asking({ 'x-market-token': 'token' }), 'pump-a'), {
     actor: 'admin',
@@ -84,7 +84,7 @@ test('an app is written to by its owner and by administrators', async (t) => {
 test('accounts with the right review, without being administrators', async (t) => {
   const settings = readSettings({ MARKET_DATA: tempDir(t), MARKET_TOKEN: 'token' });
   const { dataRoot } = settings;
-  const { reviewerIdentity, isAdmin } = createIdentities(settings);
+  const { reviewerIdentity, isAdmin } = createIdentities(settings, ownerOf);
   const { user } = await users.register(dataRoot, { email: 'li@example.com', password });
   await users.decide(dataRoot, user.id, { decision: 'approve' });
   const { token } = await users.login(dataRoot, { email: user.email, password });

@@ -3,7 +3,6 @@ import type { PublicDev, PublicUser } from '#contracts/market-people';
 import { type AdminSession, sentToken } from '#identity';
 import * as devs from '../devs.ts';
 import type { Settings } from '../settings.ts';
-import { ownerOf } from '../store.ts';
 import * as users from '../users.ts';
 import { consoleSession } from './console-session.ts';
 import { type Asked, devToken, requestUserToken } from './cookies.ts';
@@ -63,7 +62,11 @@ export interface Identities {
   console: AdminSession;
 }
 
-export function createIdentities(settings: Settings): Identities {
+/** Whose an app is, is for the apps to say: `ownerOf` gives its developer's id, or null while it has none. */
+export function createIdentities(
+  settings: Settings,
+  ownerOf: (dataRoot: string, appId: string) => Promise<string | null>,
+): Identities {
   const { dataRoot, token, admin } = settings;
   const operators = consoleSession(settings);
   const byToken = ({ req }: Asked) => sameSecret(sentToken(req, 'x-market-token'), token);

@@ -1,8 +1,9 @@
 import fs from 'node:fs';
 import { describeError, replaceFile } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import type { Parts } from '../../parts.ts';
+import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, sigPath, storedArtifactPath, updateMeta } from '../../store.ts';
+import type { Signing } from './signing.ts';
 import { signatureMeta } from './uploads.ts';
 
 interface CoSigned {
@@ -14,7 +15,7 @@ interface CoSigned {
 
 /** Signs a stored version that nobody has signed yet. It never fails: the review's own check judges the signature. */
 export function signIfNeeded(
-  { settings: { dataRoot }, signing }: Pick<Parts, 'settings' | 'signing'>,
+  { settings: { dataRoot }, signing }: { settings: Pick<Settings, 'dataRoot'>; signing: Signing },
   appId: string,
   version: string,
 ): Promise<CoSigned> {

@@ -2,14 +2,28 @@ import { Refusal, textOf } from '#common';
 import type { GateCheck, ReviewRecord, VersionMeta } from '#contracts/market-apps';
 import type { DeployResult } from '#contracts/market-releases';
 import { audit } from '../../audit.ts';
-import type { Parts } from '../../parts.ts';
 import type { ReviewerIdentity } from '../../people/identities.ts';
 import { type GateSummary, runGates, summarize } from '../../review.ts';
+import type { Settings } from '../../settings.ts';
 import { readMeta, storedArtifactPath } from '../../store.ts';
+import type { Following } from '../listings/reconcile.ts';
 import { afterApproval } from '../release/approval.ts';
+import type { Deployment } from '../release/deployment.ts';
+import type { DataKeyChecks } from '../review/data-keys.ts';
 import { signIfNeeded } from '../signing/co-signing.ts';
+import type { Signing } from '../signing/signing.ts';
+import type { Staging } from '../staging/staging.ts';
 import { type Acknowledgements, applyAcks, parseAck } from './acknowledgements.ts';
 import { moveVersion, statusOf } from './move.ts';
+
+interface Needed {
+  settings: Settings;
+  signing: Signing;
+  keyChecks: DataKeyChecks;
+  deployment: Deployment;
+  following: Following;
+  staging: Staging;
+}
 
 interface ReviewRequest {
   appId?: unknown;
@@ -36,7 +50,7 @@ interface Decided extends Evidence {
 }
 
 /** Publishes a version under review, or sends it back; the gates have their say before a person's approval counts. */
-export async function decideVersion(parts: Parts, reviewer: ReviewerIdentity, asked: ReviewRequest): Promise<Decided> {
+export async function decideVersion(parts: Needed, reviewer: ReviewerIdentity, asked: ReviewRequest): Promise<Decided> {
   const { dataRoot } = parts.settings;
   const { appId, version, approves, comment } = readRequest(asked);
   const submitted = await readMeta(dataRoot, appId, version);
@@ -94,7 +108,7 @@ function requireSame(current: VersionMeta, checked: VersionMeta): void {
   throw new Refusal('illegal_transition', `${current.appId}@${current.version} 在审核期间重新送审，请重新审核`);
 }
 
-async function allChecks(parts: Parts, meta: VersionMeta, probe: boolean): Promise<GateCheck[]> {
+async function allChecks(parts: Needed, meta: VersionMeta, probe: boolean): Promise<GateCheck[]> {
   const { settings, signing, keyChecks } = parts;
   const artifactFile = storedArtifactPath(settings.dataRoot, meta);
   const checks = await runGates(settings.review, meta, { probe, canSign: signing.signKey !== null, artifactFile });

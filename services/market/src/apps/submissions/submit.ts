@@ -1,15 +1,23 @@
 import { Refusal } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import { audit } from '../../audit.ts';
-import type { Parts } from '../../parts.ts';
 import type { WriteIdentity } from '../../people/identities.ts';
 import { canTransition } from '../../review.ts';
+import type { Settings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';
+import type { DataKeyChecks } from '../review/data-keys.ts';
+import type { Staging } from '../staging/staging.ts';
 import { moveVersion, statusOf } from './move.ts';
+
+interface Needed {
+  settings: Pick<Settings, 'dataRoot'>;
+  keyChecks: DataKeyChecks;
+  staging: Staging;
+}
 
 /** Hands a version in for its review. */
 export async function submitVersion(
-  { settings: { dataRoot }, keyChecks, staging }: Pick<Parts, 'settings' | 'keyChecks' | 'staging'>,
+  { settings: { dataRoot }, keyChecks, staging }: Needed,
   appId: string,
   version: string,
   publisher: WriteIdentity,

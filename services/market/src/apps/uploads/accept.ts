@@ -2,10 +2,12 @@ import fs from 'node:fs';
 import { serial, textOf } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
 import type { ReceivedFile } from '#server';
-import type { Parts } from '../../parts.ts';
 import type { WriteIdentity } from '../../people/identities.ts';
+import type { Settings } from '../../settings.ts';
 import { putArtifact, serializeMetaWrite } from '../../store.ts';
 import { notePipeline, requestScan } from '../pipeline/dispatch.ts';
+import type { DataKeyChecks } from '../review/data-keys.ts';
+import type { Signing } from '../signing/signing.ts';
 import { resolveUploadSignature, signatureMeta } from '../signing/uploads.ts';
 import { STATUS_LABEL } from '../store/statuses.ts';
 import { type Contents, kindOf, type Upload } from './contents.ts';
@@ -13,6 +15,12 @@ import { checkDataKey } from './data-key.ts';
 import { readNative } from './native.ts';
 import { readPackage, requireComplete } from './package.ts';
 import { requireNewVersion } from './versions.ts';
+
+interface Needed {
+  settings: Settings;
+  signing: Signing;
+  keyChecks: DataKeyChecks;
+}
 
 interface ArrivedUpload extends Omit<Upload, 'file'> {
   file: ReceivedFile;
@@ -25,7 +33,7 @@ interface ArrivedUpload extends Omit<Upload, 'file'> {
 }
 
 /** Checks a new version and stores it. A refused one leaves no trace. */
-export async function acceptUpload(parts: Parts, arrived: ArrivedUpload): Promise<VersionMeta> {
+export async function acceptUpload(parts: Needed, arrived: ArrivedUpload): Promise<VersionMeta> {
   const { dataRoot } = parts.settings;
   const { appId, version, file, writer } = arrived;
   const upload: Upload = { ...arrived, file: file.file };
@@ -50,7 +58,7 @@ export async function acceptUpload(parts: Parts, arrived: ArrivedUpload): Promis
 }
 
 /** The whole package is in memory only here, and only one at a time: nothing is awaited between reading and signing. */
-function signatureOf({ signing }: Parts, { file, signature, writer }: ArrivedUpload) {
+function signatureOf({ signing }: Needed, { file, signature, writer }: ArrivedUpload) {
   const bytes = wholeFile(file);
   try {
     return resolveUploadSignature(signing, bytes, { sent: signature, byDeveloper: writer.actor === 'dev' });

@@ -1,7 +1,7 @@
 import { Refusal, textOf } from '#common';
 import type { VersionMeta } from '#contracts/market-apps';
-import type { DataKeyChecks } from '../../data/key-check.ts';
 import { normalizeScopes } from '../../review.ts';
+import type { DataKeyChecks } from '../review/data-keys.ts';
 
 type DataKeyFields = Pick<VersionMeta, 'dataKeyId' | 'dataKey'>;
 

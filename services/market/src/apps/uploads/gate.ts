@@ -1,16 +1,23 @@
 import { Refusal } from '#common';
 import { quotaOf } from '../../devs.ts';
-import type { Parts } from '../../parts.ts';
-import type { Asked, WriteIdentity } from '../../people/identities.ts';
+import type { Asked, Identities, WriteIdentity } from '../../people/identities.ts';
+import type { Settings } from '../../settings.ts';
 import { isValidAppId, isValidVersion } from '../../store.ts';
 import { ownedApps } from '../owners.ts';
+import type { Signing } from '../signing/signing.ts';
+
+interface Needed {
+  settings: Settings;
+  identities: Identities;
+  signing: Signing;
+}
 
 /** Files are named after it. */
 const LONGEST_VERSION = 100;
 
 /** Who may upload this version of an app, decided before a byte of it is read. */
 export async function requireUpload(
-  { settings, identities, signing }: Parts,
+  { settings, identities, signing }: Needed,
   asked: Asked,
   appId: string,
   version: string,
