@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { PluginReason } from './plugins.ts';
 import type { AgentEvent, TurnEvent } from './turns.ts';
 
@@ -287,3 +288,27 @@ export interface DoneEvent {
   agents?: JobAgent[];
   team?: TeamControl;
 }
+
+/** Whether the agent can work, and with what. */
+export const chatHealth = call<null, ChatHealth>('GET', '/chat/health');
+
+/** The newest job of a session, running or not. */
+export const latestJob = call<{ sessionId: string }, { job: JobSummary | null }>('GET', '/chat/jobs/latest');
+
+/** With `snapshot` also what the job has produced so far. */
+export const jobState = call<{ snapshot?: 1 }, { job: JobSummary }>('GET', '/chat/jobs/:id');
+
+/** Also tells how a job ended that was over before. */
+export const cancelJob = call<null, { job: JobSummary; wasRunning: boolean; stopped: boolean }>(
+  'POST',
+  '/chat/jobs/:id/cancel',
+);
+
+/** The agent asks the user. */
+export const askQuestion = call<AskRequest, { question: AskQuestion }>('POST', '/chat/jobs/:id/ask');
+
+/** What became of the agent's question, when it is settled or `wait` seconds have passed. */
+export const awaitAnswer = call<{ wait?: number }, { result: AskResult }>('GET', '/chat/jobs/:id/ask/:qid');
+
+export const answerQuestion = call<AskAnswer, { question: AskQuestion }>('POST', '/chat/jobs/:id/answer');
+export const skipQuestion = call<{ qid: string }, { question: AskQuestion }>('POST', '/chat/jobs/:id/skip');

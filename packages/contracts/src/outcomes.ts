@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { ArtifactKind, ArtifactSource } from './chat.ts';
 
 /** Where an artifact was found, in the user's words. */
@@ -109,3 +110,14 @@ export interface ChangeDiff extends ChangeRow {
   /** The diff was too long and has been cut. */
   truncated?: boolean;
 }
+
+/** Forgets the files of a session that are gone or can't be read; of all sessions when none is named. */
+export const cleanUpArtifacts = call<{ sessionId?: string }, CleanupReport>('POST', '/artifacts/cleanup');
+
+// The replies to the following calls are the data themselves, without a field around them.
+
+/** Refused to whoever doesn't hold the desktop program's token. */
+export const locateArtifact = call<null, LocateReply>('GET', '/artifacts/:id/locate');
+
+export const turnChanges = call<null, TurnChanges>('GET', '/sessions/:id/turns/:turnId/changes');
+export const changeDiff = call<null, ChangeDiff>('GET', '/changes/:changeId/diff');

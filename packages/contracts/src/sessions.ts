@@ -179,6 +179,14 @@ export interface PastMember extends TeamMember {
   note?: string;
 }
 
+/** What was forgotten of a session's files. The files themselves stay. */
+export interface ClearedArtifacts {
+  id: string;
+  cleared: number;
+  messages: number;
+  filesDeleted: 0;
+}
+
 /** The sub-agents of one past turn. */
 export interface TurnTeam {
   turnId: string;
@@ -214,6 +222,14 @@ export const deleteSession = call<null, { deleted: string }>('DELETE', '/session
 
 /** Every file that the session's turns have produced, newest first. */
 export const sessionArtifacts = call<null, SessionArtifacts>('GET', '/sessions/:id/artifacts');
+
+export const clearArtifacts = call<null, ClearedArtifacts>('DELETE', '/sessions/:id/artifacts');
+
+/** The sub-agents of a turn that is over, with what their own sessions tell of them. */
+export const turnTeam = call<null, TurnTeam>('GET', '/sessions/:id/turns/:turnId/team');
+
+/** Stops whatever runs in a session, or everywhere when none is named. */
+export const stopTurns = call<{ sessionId?: string }, { stopped: number; cancelled: number }>('POST', '/chat/stop');
 
 /** Puts a session into a folder; the empty id is the root. */
 export const fileSession = call<{ folderId: string }>('POST', '/sessions/:id/folder');

@@ -1,7 +1,7 @@
 import type { OutgoingHttpHeaders } from 'node:http';
 import { isLoopbackAddress, Refusal, sameSecret, textOf } from '#common';
-import type { LocateReply } from '#contracts/outcomes';
-import { contentType, type RouteContext, requestedRange, route, routeGroup, sendFile } from '#server';
+import * as calls from '#contracts/outcomes';
+import { contentType, type RouteContext, requestedRange, route, routeGroup, sendFile, serve } from '#server';
 import { ARTIFACT_PREVIEW_KINDS } from '../chat-artifacts.ts';
 import { bareForm, contentDisposition, reasonCodeForm, sendJson } from '../http.ts';
 import {
@@ -20,8 +20,8 @@ export const routes = routeGroup({ envelope: bareForm }, [
   ),
   route('GET', '/artifacts/:id/content', { raw: true }, download),
   route('GET', '/artifacts/:id/preview', { raw: true }, preview),
-  route('GET', '/artifacts/:id/locate', { caller: desktopHost }, locate),
-  route('POST', '/artifacts/cleanup', { envelope: reasonCodeForm }, ({ body }) => cleanUpArtifacts(body?.sessionId)),
+  serve(calls.locateArtifact, { caller: desktopHost }, ({ params }) => locate(params.id)),
+  serve(calls.cleanUpArtifacts, { envelope: reasonCodeForm }, ({ body }) => cleanUpArtifacts(body?.sessionId)),
 ]);
 
 async function download(ctx: RouteContext): Promise<void> {
@@ -92,7 +92,7 @@ function desktopHost({ req }: RouteContext): void {
   }
 }
 
-async function locate({ params }: RouteContext): Promise<LocateReply> {
-  const { id, realPath, file } = await findArtifact(params.id!, { checkSize: false });
+async function locate(id: string): Promise<calls.LocateReply> {
+  const { realPath, file } = await findArtifact(id, { checkSize: false });
   return { code: 0, id, absPath: realPath, name: file.name };
 }

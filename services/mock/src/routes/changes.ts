@@ -1,4 +1,5 @@
-import { route, routeGroup } from '#server';
+import * as calls from '#contracts/outcomes';
+import { routeGroup, serve } from '#server';
 import { bareForm } from '../http.ts';
 import { changeDiff, turnChanges } from '../outcomes/change-review.ts';
 
@@ -6,6 +7,6 @@ import { changeDiff, turnChanges } from '../outcomes/change-review.ts';
 const statuses = { outside_workspace: 403, symlink_rejected: 403, not_a_file: 403 };
 
 export const routes = routeGroup({ envelope: bareForm, statuses }, [
-  route('GET', '/sessions/:id/turns/:turnId/changes', {}, ({ params }) => turnChanges(params.id!, params.turnId!)),
-  route('GET', '/changes/:changeId/diff', {}, ({ params }) => changeDiff(params.changeId!)),
+  serve(calls.turnChanges, {}, ({ params }) => turnChanges(params.id, params.turnId)),
+  serve(calls.changeDiff, {}, ({ params }) => changeDiff(params.changeId)),
 ]);

@@ -1,7 +1,8 @@
 import { asRecord, Refusal, textOf } from '#common';
-import type { AskQuestion } from '#contracts/chat';
+import type { AskQuestion, AskResult } from '#contracts/chat';
+import * as calls from '#contracts/chat';
 import { stopJob } from '#runtime';
-import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import { type Answer, answer, route, routeGroup, serve } from '#server';
 import {
   type AskOutcome,
   answerQuestion,
@@ -18,26 +19,24 @@ import {
 import { featureForm } from '../http.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/chat/jobs/latest', {}, ({ query }) => ({
-    job: jobSummary(latestJobForSession(query.sessionId ?? '')),
+  serve(calls.latestJob, {}, ({ query }) => ({ job: jobSummary(latestJobForSession(query.sessionId ?? '')) })),
+  serve(calls.jobState, {}, ({ params, query }) => ({
+    job: jobSummary(jobOf(params.id), { snapshot: query.snapshot === '1' }),
   })),
-  route('GET', '/chat/jobs/:id', {}, (ctx) => ({
-    job: jobSummary(jobOf(ctx), { snapshot: ctx.query.snapshot === '1' }),
-  })),
-  route('GET', '/chat/jobs/:id/events', { raw: true, stream: true }, (ctx) =>
-    pipeJobEvents(jobOf(ctx), ctx.res, Number(ctx.query.from)),
+  route('GET', '/chat/jobs/:id/events', { raw: true, stream: true }, ({ res, params, query }) =>
+    pipeJobEvents(jobOf(params.id!), res, Number(query.from)),
   ),
-  route('POST', '/chat/jobs/:id/cancel', {}, (ctx) => cancel(jobOf(ctx))),
-  route('POST', '/chat/jobs/:id/ask', {}, (ctx) => questionOf(askQuestion(jobOf(ctx), asRecord(ctx.body)))),
-  route('GET', '/chat/jobs/:id/ask/:qid', {}, awaitAnswer),
-  route('POST', '/chat/jobs/:id/answer', {}, (ctx) =>
-    questionOf(answerQuestion(jobOf(ctx), textOf(ctx.body?.qid), asRecord(ctx.body))),
+  serve(calls.cancelJob, {}, ({ params }) => cancel(jobOf(params.id))),
+  serve(calls.askQuestion, {}, ({ params, body }) => questionOf(askQuestion(jobOf(params.id), asRecord(body)))),
+  serve(calls.awaitAnswer, {}, ({ params, query }) => awaitAnswer(jobOf(params.id), params.qid, Number(query.wait))),
+  serve(calls.answerQuestion, {}, ({ params, body }) =>
+    questionOf(answerQuestion(jobOf(params.id), textOf(body?.qid), asRecord(body))),
   ),
-  route('POST', '/chat/jobs/:id/skip', {}, (ctx) => questionOf(skipQuestion(jobOf(ctx), textOf(ctx.body?.qid)))),
+  serve(calls.skipQuestion, {}, ({ params, body }) => questionOf(skipQuestion(jobOf(params.id), textOf(body?.qid)))),
 ]);
 
-function jobOf({ params }: RouteContext): ChatJob {
-  const job = getJob(params.id!);
+function jobOf(id: string): ChatJob {
+  const job = getJob(id);
   if (job) return job;
   throw new Refusal('job_not_found');
 }
@@ -49,9 +48,9 @@ function cancel(job: ChatJob) {
 }
 
 /** Holds the request until the question is settled, or for `wait` seconds; then the caller asks again. */
-async function awaitAnswer(ctx: RouteContext): Promise<Answer> {
-  const seconds = Math.min(Number(ctx.query.wait) || 25, 55);
-  const result = await waitForQuestion(jobOf(ctx), ctx.params.qid!, seconds * 1000);
+async function awaitAnswer(job: ChatJob, qid: string, wait: number): Promise<Answer<{ result: AskResult }>> {
+  const seconds = Math.min(wait || 25, 55);
+  const result = await waitForQuestion(job, qid, seconds * 1000);
   if (result.status === 'not_found') throw new Refusal('question_not_found');
   return answer({ status: result.status === 'waiting' ? 202 : 200, data: { result } });
 }

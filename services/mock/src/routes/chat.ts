@@ -1,8 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, Refusal, textOf } from '#common';
 import type { ChatHealth, ChatStreamEvent } from '#contracts/chat';
+import * as calls from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
-import { type Envelope, openEventStream, type RouteContext, route, routeGroup } from '#server';
+import { type Envelope, openEventStream, type RouteContext, route, routeGroup, serve } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { dataKeyFor } from '../chat/turn/agent.ts';
 import { readTurn } from '../chat/turn/request.ts';
@@ -28,7 +29,7 @@ const turnForm: Envelope = {
 export const routes = routeGroup({ envelope: featureForm }, [
   route('POST', '/chat/stream', { raw: true, stream: true, limit: TURN_MAX_BYTES, envelope: turnForm }, streamTurn),
   route('POST', '/chat', { statuses: { missing_api_key: 503, no_answer: 504 } }, answerOnce),
-  route('GET', '/chat/health', {}, chatHealth),
+  serve(calls.chatHealth, {}, chatHealth),
 ]);
 
 async function streamTurn({ req, res, body }: RouteContext): Promise<void> {

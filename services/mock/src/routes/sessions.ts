@@ -20,12 +20,12 @@ export const routes = [
     route('GET', '/workspace', {}, () => workspaceChoice()),
     route('POST', '/workspace', {}, ({ body }) => chooseWorkspace(textOf(body?.path))),
     route('GET', '/workspace/files', {}, ({ query }) => listWorkspace(query.path ?? '')),
-    route('POST', '/chat/stop', {}, ({ body }) => stopTurns(textOf(body?.sessionId))),
+    serve(calls.stopTurns, {}, ({ body }) => stopTurns(textOf(body?.sessionId))),
   ]),
   ...routeGroup({ envelope: reasonCodeForm }, [
     serve(calls.sessionArtifacts, {}, (ctx) => sessionArtifacts(named(ctx, 'session_id_required'))),
-    route('DELETE', '/sessions/:id/artifacts', {}, (ctx) => clearArtifacts(named(ctx, 'session_id_required'))),
-    route('GET', '/sessions/:id/turns/:turnId/team', {}, (ctx) => {
+    serve(calls.clearArtifacts, {}, (ctx) => clearArtifacts(named(ctx, 'session_id_required'))),
+    serve(calls.turnTeam, {}, (ctx) => {
       const missing = 'session_and_turn_required';
       return turnTeam(named(ctx, missing), named(ctx, missing, 'turnId').trim());
     }),

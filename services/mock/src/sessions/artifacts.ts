@@ -1,5 +1,5 @@
 import { describeError } from '#common';
-import type { MessageRow, SessionArtifactRow, SessionArtifacts } from '#contracts/sessions';
+import type { ClearedArtifacts, MessageRow, SessionArtifactRow, SessionArtifacts } from '#contracts/sessions';
 import { sourceLabel } from '../chat-artifacts.ts';
 import { BACKFILL_TOMBSTONE_PREFIX } from '../chat-artifacts-backfill.ts';
 import { type ChatStore, knownSessionMessages, requireChatStore, sessionMessages } from '../store/index.ts';
@@ -11,13 +11,6 @@ export async function sessionArtifacts(id: string): Promise<SessionArtifacts> {
   const messages = await restoreArtifacts(store, id, await sessionMessages(store, id));
   const artifacts = artifactRows(messages, await questionsBefore(store, id, messages));
   return { id, count: artifacts.length, artifacts };
-}
-
-export interface ClearedArtifacts {
-  id: string;
-  cleared: number;
-  messages: number;
-  filesDeleted: 0;
 }
 
 /** Forgets the files of a session for good. The files themselves stay in the workspace. */

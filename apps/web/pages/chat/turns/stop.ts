@@ -33,7 +33,7 @@ export async function cancelCurrent(): Promise<void> {
   addNotice(`取消接口不可达（${failure}）：已断开本地连接，当前任务可能仍在后台结束，稍后刷新会话可看结果。`);
 }
 
-async function askToStop(jobId: string): Promise<Reply<{ job?: JobSummary }> | null> {
+async function askToStop(jobId: string): Promise<Reply<{ job?: JobSummary; stopped: unknown }> | null> {
   if (jobId) return cancelJob(jobId);
   return S.sessionId ? stopSession(S.sessionId) : null;
 }

@@ -1,5 +1,5 @@
-import type { CleanupReport, PreviewPage } from '#contracts/outcomes';
-import type { Reply } from '#kit';
+import { cleanUpArtifacts, type PreviewPage } from '#contracts/outcomes';
+import * as calls from '#contracts/sessions';
 import { askGateway, gateway, path } from '../gateway.ts';
 
 /** The gateway looks at every file. */
@@ -31,11 +31,8 @@ export async function artifactText(
 }
 
 /** Forgets all files of a session. The files themselves stay. */
-export function clearArtifacts(sessionId: string): Promise<Reply<{ cleared: number }>> {
-  return askGateway(path`/sessions/${sessionId}/artifacts`, { method: 'DELETE', timeoutMs: CLEANUP_MS });
-}
+export const clearArtifacts = (id: string) => askGateway(calls.clearArtifacts, { id }, null, { timeoutMs: CLEANUP_MS });
 
 /** Forgets the files of a session that are gone or can't be read. */
-export function clearBrokenArtifacts(sessionId: string): Promise<Reply<CleanupReport>> {
-  return askGateway('/artifacts/cleanup', { body: { sessionId }, timeoutMs: CLEANUP_MS });
-}
+export const clearBrokenArtifacts = (sessionId: string) =>
+  askGateway(cleanUpArtifacts, {}, { sessionId }, { timeoutMs: CLEANUP_MS });

@@ -1,4 +1,6 @@
-import type { AskAnswer, ChatHealth, ChatStreamEvent, JobSummary, TurnRequest } from '#contracts/chat';
+import type { AskAnswer, ChatStreamEvent, TurnRequest } from '#contracts/chat';
+import * as calls from '#contracts/chat';
+import { stopTurns } from '#contracts/sessions';
 import type { ReplyModeChoice } from '#contracts/settings';
 import { type Reply, readEvents, type StreamEnd } from '#kit';
 import { askGateway, gateway, path } from '../gateway.ts';
@@ -8,10 +10,7 @@ type TakeEvent = (event: ChatStreamEvent) => void;
 const SUMMARY_MS = 30_000;
 const CANCEL_MS = 5000;
 
-/** Whether the agent can work, and with what. */
-export function chatHealth(signal?: AbortSignal): Promise<Reply<ChatHealth>> {
-  return askGateway('/chat/health', { signal });
-}
+export const chatHealth = (signal?: AbortSignal) => askGateway(calls.chatHealth, {}, null, { signal });
 
 /** The ways to answer, as the gateway describes them. */
 export function replyModes(): Promise<Reply<{ modes: ReplyModeChoice[] }>> {
@@ -29,30 +28,16 @@ export function streamJobEvents(id: string, from: number, signal: AbortSignal, t
 }
 
 /** With `snapshot` also what the job has produced so far. */
-export function fetchJobSummary(id: string, { snapshot = false } = {}): Promise<Reply<{ job: JobSummary }>> {
-  return askGateway(path`/chat/jobs/${id}` + (snapshot ? '?snapshot=1' : ''), { timeoutMs: SUMMARY_MS });
-}
+export const fetchJobSummary = (id: string, { snapshot = false } = {}) =>
+  askGateway(calls.jobState, { id }, { snapshot: snapshot ? 1 : undefined }, { timeoutMs: SUMMARY_MS });
+export const latestJob = (sessionId: string) =>
+  askGateway(calls.latestJob, {}, { sessionId }, { timeoutMs: SUMMARY_MS });
 
-/** The newest job of a session, running or not. */
-export function latestJob(sessionId: string): Promise<Reply<{ job: JobSummary | null }>> {
-  return askGateway(path`/chat/jobs/latest?sessionId=${sessionId}`, { timeoutMs: SUMMARY_MS });
-}
-
-/** Also tells how a job ended that was over before. */
-export function cancelJob(id: string): Promise<Reply<{ job: JobSummary }>> {
-  return askGateway(path`/chat/jobs/${id}/cancel`, { method: 'POST', timeoutMs: CANCEL_MS });
-}
-
-/** Cancels whatever runs in a session. */
-export function stopSession(sessionId: string): Promise<Reply<object>> {
-  return askGateway('/chat/stop', { body: { sessionId }, timeoutMs: CANCEL_MS });
-}
+export const cancelJob = (id: string) => askGateway(calls.cancelJob, { id }, null, { timeoutMs: CANCEL_MS });
+export const stopSession = (sessionId: string) => askGateway(stopTurns, {}, { sessionId }, { timeoutMs: CANCEL_MS });
 
 /** Answers a question that a job waits for. The user sees that it is on its way, however long it takes. */
-export function answerQuestion(jobId: string, answer: AskAnswer): Promise<Reply<unknown>> {
-  return askGateway(path`/chat/jobs/${jobId}/answer`, { body: answer, timeoutMs: 0 });
-}
-
-export function skipQuestion(jobId: string, qid: string): Promise<Reply<unknown>> {
-  return askGateway(path`/chat/jobs/${jobId}/skip`, { body: { qid }, timeoutMs: 0 });
-}
+export const answerQuestion = (jobId: string, answer: AskAnswer) =>
+  askGateway(calls.answerQuestion, { id: jobId }, answer, { timeoutMs: 0 });
+export const skipQuestion = (jobId: string, qid: string) =>
+  askGateway(calls.skipQuestion, { id: jobId }, { qid }, { timeoutMs: 0 });

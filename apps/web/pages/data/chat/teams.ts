@@ -1,8 +1,4 @@
-import type { TurnTeam } from '#contracts/sessions';
-import type { Reply } from '#kit';
-import { askGateway, path } from '../gateway.ts';
+import * as calls from '#contracts/sessions';
+import { askGateway } from '../gateway.ts';
 
-/** The sub-agents of a turn that is over, with what their own sessions tell of them. */
-export function turnTeam(sessionId: string, turnId: string): Promise<Reply<TurnTeam>> {
-  return askGateway(path`/sessions/${sessionId}/turns/${turnId}/team`);
-}
+export const turnTeam = (id: string, turnId: string) => askGateway(calls.turnTeam, { id, turnId });
