@@ -1,6 +1,6 @@
 import { createPrivateKey } from 'node:crypto';
 import { buildZip, generateKeyPair, sha256Hex, signBytes, type ZipEntry } from '#artifact';
-import type { CatalogueEntry, PluginIndex } from '#contracts/settings';
+import type { CatalogueEntry, PluginIndex } from '#contracts/plugins';
 import type { Upstream } from './upstream.ts';
 
 /** Publishes plugins as a deployment does, with a key that lives as long as the test. */

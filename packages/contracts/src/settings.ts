@@ -1,5 +1,5 @@
 import type { BuiltinConfig, BuiltinNotice, EngineRows } from './abilities.ts';
-import type { EnabledSource, PluginPermissions, PluginReason, PluginSummary } from './plugins.ts';
+import { call } from './call.ts';
 
 /** Goes with settings whose file can't be used. */
 export interface Damaged {
@@ -67,6 +67,9 @@ export interface RuntimeSettings extends KeyView, Damaged {
   retries: number;
 }
 
+/** What isn't given stays as it is. An empty key removes the stored one. */
+export type RuntimeChange = Partial<RuntimeSettings> & { apiKey?: string };
+
 export interface ConnectionTest {
   ok: boolean;
   /** 0 when no answer came; then `error` says why. */
@@ -104,84 +107,12 @@ export interface AbilitySettings extends Damaged {
   notices: BuiltinNotice[];
 }
 
-export interface PluginLibrary extends Damaged {
-  items: PluginSummary[];
-  errors: PluginReason[];
-  source: EnabledSource;
-  account: string | null;
-}
-
 export interface ReplyModeChoice {
   id: string;
   label: string;
   desc: string;
   budget: number;
   maxLines: number;
-}
-
-/** `index.json` of the plugin market. */
-export interface PluginIndex {
-  updatedAt?: string;
-  plugins?: CatalogueEntry[];
-}
-
-/** One version of a plugin on offer. What it says of itself is only shown; the package's signature decides. */
-export interface CatalogueEntry {
-  id: string;
-  version: string;
-  title?: string;
-  summary?: string;
-  kind?: string;
-  provides?: { tools?: string[]; modes?: string[] };
-  permissions?: PluginPermissions;
-  /** Of the package, in bytes. */
-  size?: number;
-  minClient?: string;
-  changelog?: string;
-  url: string;
-  /** `url` followed by `.sig` when absent. */
-  sigUrl?: string;
-  /** Hexadecimal digest of the package. */
-  sha256?: string;
-}
-
-export interface InstallRecord {
-  version: string;
-  sha256: string;
-  installedAt: string;
-  /** From the catalogue, or from a file that an administrator uploaded. */
-  source: 'market' | 'file';
-  actor: string;
-  /** The version that it replaced. */
-  previous: string | null;
-}
-
-export interface InstalledPlugin {
-  id: string;
-  version: string;
-  title: string;
-  kind: string;
-  /** `builtin`: it came with the client and is protected. */
-  source: 'market' | 'builtin';
-  sha256: string;
-  installedAt: string;
-  /** Empty when the catalogue does not have it. */
-  latestVersion: string;
-  updatable: boolean;
-}
-
-export type AvailablePlugin = Required<Omit<CatalogueEntry, 'url' | 'sigUrl' | 'sha256'>>;
-
-export interface PluginMarketView {
-  updatedAt: string;
-  plugins: CatalogueEntry[];
-  /** Installed versions by plugin id. */
-  installed: Record<string, string>;
-  available: AvailablePlugin[];
-  /** The catalogue could not be reached; this is the last one that was. */
-  cached: boolean;
-  fetchedAt: string;
-  source: string;
 }
 
 export interface SkillSummary {
@@ -206,3 +137,33 @@ export interface WorkbenchStatus {
   pid: number | null;
   url: string;
 }
+
+/** The models to choose from, and the one that turns run with now. */
+export const modelList = call<null, ModelList>('GET', '/models');
+
+/** What the model can do, for a page that talks to it. */
+export const modelSettings = call<null, ModelSettings>('GET', '/config/model');
+
+export const chooseModel = call<{ model: string }, { model: string }>('POST', '/config/model');
+
+/** Where the model is, what is known of its key, and how patient a turn is. */
+export const runtimeSettings = call<null, RuntimeSettings>('GET', '/config/runtime');
+
+export const saveRuntimeSettings = call<RuntimeChange, RuntimeSettings>('POST', '/config/runtime');
+
+/** Whether the model endpoint, as it is stored, answers to the key. */
+export const testModel = call<null, ConnectionTest>('POST', '/config/test');
+
+/** What the agent may do by itself, and within which limits. */
+export const abilitySettings = call<null, AbilitySettings>('GET', '/builtin-plugins');
+
+/** Replaces all of them. A refusal brings `config` along: the settings as they are, or could be. */
+export const saveAbilities = call<BuiltinConfig, AbilitySettings>('PUT', '/builtin-plugins');
+
+export const resetAbilities = call<null, AbilitySettings>('POST', '/builtin-plugins/reset');
+
+/** The texts that can be added to the agent's persona. */
+export const skillList = call<null, { skills: SkillSummary[] }>('GET', '/skills');
+
+/** `text` is null for a skill that is gone; `error` then says so. */
+export const skillText = call<null, { id: string; text: string | null; error?: string }>('GET', '/skills/:id');

@@ -1,5 +1,5 @@
 import { isRecord, parseJson, readJson, replaceFile, transportCode, withoutSlash } from '#common';
-import type { PluginIndex } from '#contracts/settings';
+import type { PluginIndex } from '#contracts/plugins';
 import { downloadBytes } from './download.ts';
 import { failure, type MarketFailure } from './failure.ts';
 import { marketPaths } from './paths.ts';

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { writeFiles, type ZipEntry } from '#artifact';
 import { describeError, renamePatiently, sha256 } from '#common';
-import type { InstallRecord } from '#contracts/settings';
+import type { InstallRecord } from '#contracts/plugins';
 import { recordPluginChange } from '../plugins/audit.ts';
 import { isPluginId } from '../plugins/library.ts';
 import { failure, type MarketFailure } from './failure.ts';

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { readManifest } from '#artifact';
 import { anyRecord, asRecord, type DocumentStore, documentStore, isRecord, textOf } from '#common';
-import type { AvailablePlugin, CatalogueEntry, InstalledPlugin, InstallRecord, PluginIndex } from '#contracts/settings';
+import type { AvailablePlugin, CatalogueEntry, InstalledPlugin, InstallRecord, PluginIndex } from '#contracts/plugins';
 import { marketPaths } from './paths.ts';
 import { compareVersions } from './versions.ts';
 

@@ -1,10 +1,11 @@
 import { textOf } from '#common';
-import { route, routeGroup } from '#server';
+import * as calls from '#contracts/settings';
+import { routeGroup, serve } from '#server';
 import { featureForm } from '../http.ts';
 import { chooseModel, modelList, modelSettings } from '../settings/models.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/models', {}, () => modelList()),
-  route('GET', '/config/model', {}, () => modelSettings()),
-  route('POST', '/config/model', {}, ({ body }) => chooseModel(textOf(body?.model))),
+  serve(calls.modelList, {}, () => modelList()),
+  serve(calls.modelSettings, {}, () => modelSettings()),
+  serve(calls.chooseModel, {}, ({ body }) => chooseModel(textOf(body?.model))),
 ]);

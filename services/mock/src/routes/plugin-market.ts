@@ -1,7 +1,8 @@
 import { asRecord, installRoot, Refusal, textOf } from '#common';
 import type { AccountRef } from '#contracts/accounts';
+import * as calls from '#contracts/plugins';
 import { uninstallPlugin } from '#runtime';
-import { type Envelope, type RouteContext, route, routeGroup } from '#server';
+import { type Envelope, type RouteContext, route, routeGroup, serve } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { marketUser } from '../accounts/market-session.ts';
 import { featureForm } from '../http.ts';
@@ -32,17 +33,17 @@ function marketForm(code: number): Envelope {
 const admin = { caller: administrator };
 
 export const routes = routeGroup({ envelope: marketForm(4400) }, [
-  route('GET', '/plugin-market/index', { envelope: marketForm(4402) }, () => browseMarket()),
-  route('GET', '/plugin-market/installed', {}, async () => ({ items: await installedPlugins() })),
-  route('POST', '/plugin-market/install', admin, ({ caller, body }) =>
+  serve(calls.pluginCatalogue, { envelope: marketForm(4402) }, () => browseMarket()),
+  serve(calls.installedPlugins, {}, async () => ({ items: await installedPlugins() })),
+  serve(calls.installPlugin, admin, ({ caller, body }) =>
     installFromMarket(caller, textOf(body?.id), textOf(body?.version)),
   ),
   route('POST', '/plugin-market/install-file', { ...admin, limit: PACKAGE_LIMIT }, ({ caller, body }) =>
     installFromFile(caller, packageIn(body)),
   ),
-  route('POST', '/plugin-market/update/:id', admin, ({ caller, params }) => updateFromMarket(caller, params.id!)),
-  route('DELETE', '/plugin-market/installed/:id', admin, ({ caller, params }) =>
-    done(uninstallPlugin({ root: installRoot(), id: params.id!, actor: caller.id })),
+  serve(calls.updatePlugin, admin, ({ caller, params }) => updateFromMarket(caller, params.id)),
+  serve(calls.uninstallPlugin, admin, ({ caller, params }) =>
+    done(uninstallPlugin({ root: installRoot(), id: params.id, actor: caller.id })),
   ),
 ]);
 

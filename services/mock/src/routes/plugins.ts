@@ -1,14 +1,15 @@
 import { asRecord, installRoot, Refusal, textOf } from '#common';
+import * as calls from '#contracts/plugins';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
-import { type RouteContext, route, routeGroup } from '#server';
+import { type RouteContext, route, routeGroup, serve } from '#server';
 import { currentAccount } from '../accounts/current.ts';
 import { featureForm } from '../http.ts';
 import { pluginLibrary, replyModes } from '../settings/plugin-library.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/plugins', {}, ({ req }) => pluginLibrary(currentAccount(req)?.id)),
+  serve(calls.pluginLibrary, {}, ({ req }) => pluginLibrary(currentAccount(req)?.id)),
   route('GET', '/plugins/:id', {}, showPlugin),
-  route('PUT', '/plugins/:id', {}, switchPlugin),
+  serve(calls.switchPlugin, {}, switchPlugin),
   route('GET', '/chat/modes', {}, () => ({ default: DEFAULT_MODE, modes: replyModes() })),
 ]);
 

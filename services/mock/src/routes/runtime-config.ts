@@ -1,10 +1,11 @@
 import { asRecord } from '#common';
-import { route, routeGroup } from '#server';
+import * as calls from '#contracts/settings';
+import { routeGroup, serve } from '#server';
 import { featureForm } from '../http.ts';
 import { runtimeSettings, saveRuntimeSettings, testConnection } from '../settings/runtime-settings.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/config/runtime', {}, () => runtimeSettings()),
-  route('POST', '/config/runtime', {}, ({ body }) => saveRuntimeSettings(asRecord(body))),
-  route('POST', '/config/test', {}, () => testConnection()),
+  serve(calls.runtimeSettings, {}, () => runtimeSettings()),
+  serve(calls.saveRuntimeSettings, {}, ({ body }) => saveRuntimeSettings(asRecord(body))),
+  serve(calls.testModel, {}, () => testConnection()),
 ]);

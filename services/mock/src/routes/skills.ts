@@ -1,10 +1,11 @@
-import { route } from '#server';
+import * as calls from '#contracts/settings';
+import { serve } from '#server';
 import { listSkills, readSkill } from '../settings/skills.ts';
 
 export const routes = [
-  route('GET', '/skills', {}, () => ({ skills: listSkills() })),
-  route('GET', '/skills/:id', {}, ({ params }) => {
-    const id = params.id!;
+  serve(calls.skillList, {}, () => ({ skills: listSkills() })),
+  serve(calls.skillText, {}, ({ params }) => {
+    const { id } = params;
     const text = readSkill(id);
     return text === null ? { id, text, error: 'skill_not_found' } : { id, text };
   }),

@@ -1,5 +1,6 @@
 import { installPath, installRoot } from '#common';
-import type { Damaged, PluginLibrary, ReplyModeChoice } from '#contracts/settings';
+import type { PluginLibrary } from '#contracts/plugins';
+import type { Damaged, ReplyModeChoice } from '#contracts/settings';
 import { enabledSourceOf, loadPlugins, MODE_IDS, MODES, pluginSummary, selectPlugins, userEnabledFile } from '#runtime';
 import { damageOf } from './damage.ts';
 

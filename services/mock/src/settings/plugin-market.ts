@@ -1,6 +1,6 @@
 import { installRoot, Refusal, textOf, transportCode } from '#common';
 import type { AccountRef } from '#contracts/accounts';
-import type { CatalogueEntry, InstalledPlugin, PluginMarketView } from '#contracts/settings';
+import type { CatalogueEntry, InstalledPlugin, PluginMarketView } from '#contracts/plugins';
 import {
   availableList,
   catalogueEntries,

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import type { CatalogueEntry, InstalledPlugin } from '#contracts/settings';
+import type { CatalogueEntry, InstalledPlugin } from '#contracts/plugins';
 import { permText } from './texts.ts';
 
 export interface Market {

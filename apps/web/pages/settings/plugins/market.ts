@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import { compareVersions } from '#common/versions';
-import type { CatalogueEntry } from '#contracts/settings';
+import type { CatalogueEntry } from '#contracts/plugins';
 import { mount, type Reply, whileBusy } from '#kit';
 import { $ } from '../../client/index.ts';
 import { accountStatus } from '../../data/client/accounts.ts';
