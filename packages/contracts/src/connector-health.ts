@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { DriverRecord } from './connectors.ts';
 
 /** One connector of the data service, configured or not. */
@@ -55,3 +56,17 @@ export interface ConnectivityTest {
   latencyMs: number;
   error: unknown;
 }
+
+/** Absent for an app, which comes with a key: how else the caller was let in. */
+type Admitted = { source?: string };
+
+export const listConnectors = call<null, Admitted & { appId: string | null; connectors: ConnectorListRow[] }>(
+  'GET',
+  '/data/v1/connectors',
+);
+
+/** Asks every upstream. `deep` as 0 leaves out how much each has. */
+export const connectorHealth = call<{ deep?: 0 }, ConnectorHealth>('GET', '/data/v1/connectors/health');
+export const probeConnector = call<{ deep?: 0 }, ConnectorProbe>('GET', '/data/v1/connectors/:id/health');
+export const showConnector = call<null, Admitted & ConnectorProbe>('GET', '/data/v1/connectors/:id');
+export const testConnector = call<null, Admitted & ConnectivityTest>('POST', '/data/v1/connectors/:id/test');

@@ -1,5 +1,5 @@
 import { asRecord, cutPoints, isAbsent, parseJson, Refusal, textOf } from '#common';
-import type { KeyValidation, NewKey } from '#contracts/data-service';
+import type { BaseKey, KeyValidation, NewKey } from '#contracts/data-service';
 import type { DataGrant, DataKeyRecord, DataScope } from '#contracts/dataauth';
 import {
   describeScopes,
@@ -126,7 +126,7 @@ function grantView({ grantId, appId, envId, status }: DataGrant, dataScopes: Dat
 }
 
 /** The key that every client of this environment begins with. */
-export async function baseKey(key: string, environmentId: string) {
+export async function baseKey(key: string, environmentId: string): Promise<BaseKey> {
   if (!key) throw new Refusal('base_key_disabled', '本环境未配置开发 KEY');
   const record = await findKeyByHash(hashKey(key));
   const grant = record && grantInForce(await findGrant(record.appId, record.envId));

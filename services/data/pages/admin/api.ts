@@ -1,3 +1,4 @@
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 import { type RequestOptions, request as send, tabStore } from '#kit';
 
 declare global {
@@ -14,6 +15,7 @@ export const signedOn = Boolean(window.__DAVUDOV_SSO__);
 
 const MARKET = '/market/api/v1';
 const DATA = signedOn ? '/market/data-admin/v1' : '/data/v1';
+const DIRECT = /^\/data\/v1/;
 const TOKEN = 'data-admin-token';
 
 /** Longer than the market itself waits: its words say more than a time limit here. */
@@ -59,9 +61,14 @@ export function marketApi<T = any>(path: string, options?: CallOptions): Promise
 }
 
 /** A call to the data service; gives what its reply is about. */
-// biome-ignore lint/suspicious/noExplicitAny: see `request`
-export async function dataApi<T = any>(path: string, options?: CallOptions): Promise<T> {
-  const reply = await request(DATA + path, options);
+export async function askData<Sent, Given>(
+  call: Call<Sent, Given>,
+  values: PathValues = {},
+  sent?: Sent,
+  options?: Omit<CallOptions, 'method' | 'body'>,
+): Promise<Given> {
+  const { address, ...how } = requestOf(call, values, sent);
+  const reply = await request(address.replace(DIRECT, DATA), { ...options, ...how });
   if (reply?.code) throw new ApiError(reply.reason || reply.message || `错误 ${reply.code}`, reply.code, reply);
   return reply?.data ?? reply;
 }

@@ -1,16 +1,8 @@
 import { html, type TemplateResult } from 'lit';
+import { type DataServiceHealth, dataServiceHealth } from '#contracts/data-service';
 import { whileBusy } from '#kit';
-import { ApiError, adminToken, dataApi, forgetToken, keepToken, marketApi, signedOn } from './api.ts';
+import { ApiError, adminToken, askData, forgetToken, keepToken, marketApi, signedOn } from './api.ts';
 import { toast } from './say.ts';
-
-interface ServiceHealth {
-  environmentId?: string;
-  capabilities?: number;
-  authzEnabled?: boolean;
-  adminConfigured?: boolean;
-  uptimeSec?: number;
-  engine?: string;
-}
 
 export interface Header {
   /** Environment, who works here and the way out, for the top bar. */
@@ -23,12 +15,12 @@ export interface Header {
 
 export function header(redraw: () => void, refreshAll: () => Promise<void>): Header {
   let identity = '正在确认身份…';
-  let health: ServiceHealth | ApiError | null = null;
+  let health: DataServiceHealth | ApiError | null = null;
   const tokenEntry = signedOn ? removeTokenEntry() : wireTokenEntry(refreshAll);
 
   async function loadStatus(): Promise<void> {
     try {
-      health = await dataApi<ServiceHealth>('/health');
+      health = await askData(dataServiceHealth);
     } catch (fault) {
       health = fault as ApiError;
     }
@@ -76,7 +68,7 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
   };
 }
 
-function statusText(health: ServiceHealth | ApiError | null): unknown {
+function statusText(health: DataServiceHealth | ApiError | null): unknown {
   if (!health) return '服务状态加载中…';
   if (health instanceof ApiError) return html`<span class="fault" role="alert">${health.message}</span>`;
   const { capabilities = '—', authzEnabled, adminConfigured, uptimeSec = '—', engine } = health;

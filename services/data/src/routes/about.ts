@@ -1,15 +1,16 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot } from '#common';
+import * as calls from '#contracts/data-service';
 import { CONTRACTS_VERSION } from '#contracts/manifest';
-import { type RouteSpec, route } from '#server';
+import { type RouteSpec, route, serve } from '#server';
 import type { Parts } from '../parts.ts';
 
 const WORKBENCH = path.join(codeRoot, 'services/data/public/admin.html');
 
 export function aboutRoutes({ settings, capabilities, startedAt }: Parts): RouteSpec[] {
   return [
-    route('GET', '/data/v1/health', {}, () => {
+    serve(calls.dataServiceHealth, {}, () => {
       const { count, authzEnabled, engine } = capabilities.list();
       return {
         service: 'davudov-data',

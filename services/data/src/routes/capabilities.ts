@@ -1,7 +1,8 @@
 import { AuthzError, EngineError, type ErrorKind, type RefusalReason } from '#capability';
 import { asRecord, describeError, Refusal, textOf } from '#common';
-import type { CapabilityEntry } from '#contracts/capability';
-import { type Answer, answer, type RouteContext, type RouteSpec, route } from '#server';
+import type { CapabilityEntry, CapabilityInvokeResult } from '#contracts/capability';
+import * as calls from '#contracts/data-service';
+import { type Answer, answer, type RouteContext, type RouteSpec, route, serve } from '#server';
 import { apiScopeAllows } from '../identity.ts';
 import type { Parts } from '../parts.ts';
 
@@ -36,7 +37,7 @@ export function capabilityRoutes({ gates, capabilities }: Parts): RouteSpec[] {
   const app = { caller: gates.actorOf };
   const statuses = { ...REFUSED, ...FAILED };
 
-  async function call(ctx: RouteContext, capId: string, params: unknown): Promise<Answer> {
+  async function call(ctx: RouteContext, capId: string, params: unknown): Promise<Answer<CapabilityInvokeResult>> {
     const { appId, keyId, grant, grantEnded, capabilityScopes } = await gates.actorOf(ctx);
     if (!apiScopeAllows(capabilityScopes, capId)) {
       const detail = { capId, allowed: capabilityScopes };
@@ -56,12 +57,12 @@ export function capabilityRoutes({ gates, capabilities }: Parts): RouteSpec[] {
   };
 
   return [
-    route('GET', '/data/v1/capabilities', app, ({ caller: { appId, capabilityScopes } }) => {
+    serve(calls.openCapabilities, app, ({ caller: { appId, capabilityScopes } }) => {
       const { capabilities: all, authzEnabled } = capabilities.list();
       const open = all.filter(({ id }) => apiScopeAllows(capabilityScopes, id));
       return { appId, count: open.length, authzEnabled, capabilities: open.map(summaryOf) };
     }),
-    route('GET', '/data/v1/capabilities/:capId', app, ({ params: { capId } }) => {
+    serve(calls.capabilityDetail, app, ({ params: { capId } }) => {
       const found = capabilities.list().capabilities.find(({ id, tool }) => id === capId || tool === capId);
       if (!found) throw new Refusal('capability_not_found', `没有这个能力：${capId}`);
       return found;
@@ -69,9 +70,9 @@ export function capabilityRoutes({ gates, capabilities }: Parts): RouteSpec[] {
     // Who calls is asked once the body has been read: a call without a capability is wrong whoever makes it.
     route('POST', '/data/v1/invoke', { statuses }, callByBody),
     route('POST', '/cap/invoke', { statuses }, callByBody),
-    route('POST', '/data/v1/capabilities/:capId/invoke', { statuses }, (ctx) => {
+    serve(calls.invokeCapability, { statuses }, (ctx) => {
       const body = asRecord(ctx.body);
-      return call(ctx, ctx.params.capId!, body.params ?? body);
+      return call(ctx, ctx.params.capId, body.params ?? body);
     }),
   ];
 }

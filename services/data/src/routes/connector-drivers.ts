@@ -1,9 +1,9 @@
 import { approvalLedger } from '#capability';
 import { asRecord, isRecord, Refusal, textOf } from '#common';
-import type { ConnectorHealth } from '#contracts/connector-health';
+import * as calls from '#contracts/connector-health';
 import type { ConnectorDriver, DriverFault, DriverRecord } from '#contracts/connectors';
 import { engineBase } from '#protocol';
-import { type Answer, answer, type RouteContext, type RouteSpec, route } from '#server';
+import { type Answer, answer, type RouteContext, type RouteSpec, route, serve } from '#server';
 import { auditConnectorAdmin, connectorAdmin } from '../connectors/admin-channel.ts';
 import { getDriver, listDrivers } from '../connectors/drivers.ts';
 import { messageOf, probeConnector, testConnector } from '../connectors/probe.ts';
@@ -34,22 +34,28 @@ export function connectorDriverRoutes(parts: Parts): RouteSpec[] {
   };
 
   return [
-    route('GET', '/data/v1/connectors', either, ({ caller: { admin, appId } }) => {
+    serve(calls.listConnectors, either, ({ caller: { admin, appId } }) => {
       if (!admin) return { appId, connectors: listDrivers() };
       auditConnectorAdmin(parts, admin, { connectorId: null });
       return { source: admin.source, appId: null, connectors: listDrivers() };
     }),
-    route('GET', '/data/v1/connectors/health', app, async ({ query }): Promise<ConnectorHealth> => {
+    serve(calls.connectorHealth, app, async ({ query }) => {
       const connectors = await Promise.all(listDrivers().map((row) => probeConnector(row, isDeep(query))));
       const configured = connectors.filter((one) => one.configured).length;
       const healthy = connectors.filter(({ probe }) => probe?.ok === true).length;
       return {
-        ...{ asOf: new Date().toISOString(), environmentId: settings.environmentId, engine: engineBase() },
-        ...{ count: connectors.length, configured, healthy, unhealthy: configured - healthy, connectors },
+        asOf: new Date().toISOString(),
+        environmentId: settings.environmentId,
+        engine: engineBase(),
+        count: connectors.length,
+        configured,
+        healthy,
+        unhealthy: configured - healthy,
+        connectors,
       };
     }),
-    route('GET', '/data/v1/connectors/:id', either, async ({ params, caller: { admin } }) => {
-      const connectorId = params.id!;
+    serve(calls.showConnector, either, async ({ params, caller: { admin } }) => {
+      const connectorId = params.id;
       const row = listDrivers().find(({ id }) => id === connectorId);
       if (!row && admin) auditConnectorAdmin(parts, admin, { connectorId, fault: 'connector_unknown' });
       const found = await probeConnector(row ?? refuseUnknown(connectorId), true);
@@ -59,26 +65,21 @@ export function connectorDriverRoutes(parts: Parts): RouteSpec[] {
       auditConnectorAdmin(parts, admin, { connectorId, fault });
       return { ...found, source: admin.source };
     }),
-    route(
-      'POST',
-      '/data/v1/connectors/:id/test',
-      { ...either, body: 'none' },
-      async ({ params, caller: { admin } }) => {
-        const connectorId = params.id!;
-        const entry = getDriver(connectorId);
-        if (!entry && admin) {
-          auditConnectorAdmin(parts, admin, { connectorId, fault: 'connector_not_configured' }, 'test');
-        }
-        const result = await testConnector(entry?.driver ?? driverOf(connectorId));
-        if (!admin) return result;
-        const { ok, error, latencyMs } = result;
-        const fault = ok ? null : textOf(error) || 'probe_failed';
-        auditConnectorAdmin(parts, admin, { connectorId, fault, latencyMs }, 'test');
-        return { ...result, source: admin.source };
-      },
-    ),
-    route('GET', '/data/v1/connectors/:id/health', app, ({ params, query }) => {
-      const row = listDrivers().find(({ id }) => id === params.id) ?? refuseUnknown(params.id!);
+    serve(calls.testConnector, { ...either, body: 'none' }, async ({ params, caller: { admin } }) => {
+      const connectorId = params.id;
+      const entry = getDriver(connectorId);
+      if (!entry && admin) {
+        auditConnectorAdmin(parts, admin, { connectorId, fault: 'connector_not_configured' }, 'test');
+      }
+      const result = await testConnector(entry?.driver ?? driverOf(connectorId));
+      if (!admin) return result;
+      const { ok, error, latencyMs } = result;
+      const fault = ok ? null : textOf(error) || 'probe_failed';
+      auditConnectorAdmin(parts, admin, { connectorId, fault, latencyMs }, 'test');
+      return { ...result, source: admin.source };
+    }),
+    serve(calls.probeConnector, app, ({ params, query }) => {
+      const row = listDrivers().find(({ id }) => id === params.id) ?? refuseUnknown(params.id);
       return probeConnector(row, isDeep(query));
     }),
     route('GET', '/data/v1/connectors/:id/devices', reader, ({ params, query, caller: { driver } }) => {

@@ -1,7 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, cutPoints, Refusal, textOf } from '#common';
+import * as calls from '#contracts/data-service';
 import { describeScopes, findGrant, grantHistory, listGrants, withScopeText } from '#dataauth';
-import { type RouteSpec, readJsonBody, route } from '#server';
+import { type RouteSpec, readJsonBody, serve } from '#server';
 import type { Parts } from '../parts.ts';
 import { approveRequest, rejectRequest } from '../requests.ts';
 import { listRequests } from '../requests-store.ts';
@@ -19,31 +20,31 @@ export function grantRoutes({ settings, gates, audit }: Parts): RouteSpec[] {
   }
 
   return [
-    route('GET', '/data/v1/grants/me', { caller: gates.actorOf }, async ({ caller }) => {
+    serve(calls.ownGrant, { caller: gates.actorOf }, async ({ caller }) => {
       const grant = await findGrant(caller.appId, caller.envId);
       if (!grant) throw new Refusal('no_grant', '这把 KEY 还没有数据授权');
       const { grantId, appId, envId, status, expiresAt = null, dataScopes = [] } = grant;
       const scopeText = describeScopes(dataScopes);
       return { grantId, appId, environmentId: envId, status, expiresAt, scopeText, dataScopes };
     }),
-    route('GET', '/data/v1/requests', admin, () => {
+    serve(calls.listRequests, admin, () => {
       const requests = listRequests().reverse();
       return { count: requests.length, requests };
     }),
-    route('POST', '/data/v1/requests/:id/approve', decision, async ({ req, params }) => {
+    serve(calls.approveRequest, decision, async ({ req, params }) => {
       const { actor } = await wordsOf(req);
-      return { request: approveRequest(params.id!, actor, environmentId, audit) };
+      return { request: approveRequest(params.id, actor, environmentId, audit) };
     }),
-    route('POST', '/data/v1/requests/:id/reject', decision, async ({ req, params }) => {
+    serve(calls.rejectRequest, decision, async ({ req, params }) => {
       const { actor, reason } = await wordsOf(req);
-      return { request: rejectRequest(params.id!, actor, reason, audit) };
+      return { request: rejectRequest(params.id, actor, reason, audit) };
     }),
-    route('GET', '/data/v1/grants', admin, async ({ query }) => {
+    serve(calls.listGrants, admin, async ({ query }) => {
       const grants = (await grantHistory({ appId: query.appId })).map(withScopeText);
       return { count: grants.length, grants };
     }),
-    route('GET', '/data/v1/grants/by-app/:appId', { caller: gates.requireInternal }, async ({ params }) => {
-      const appId = params.appId!;
+    serve(calls.appGrant, { caller: gates.requireInternal }, async ({ params }) => {
+      const appId = params.appId;
       const grant = (await listGrants({ appId })).at(-1);
       const { grantId = null, envId = null, status = null } = grant ?? {};
       const dataScopes = (status === 'active' && grant?.dataScopes) || []; // a revoked grant covers no need

@@ -1,6 +1,7 @@
 import { asRecord, Refusal, textOf } from '#common';
+import * as calls from '#contracts/data-service';
 import { describeScopes, findKeyById, listKeys, publicKeyView, revokeKey } from '#dataauth';
-import { answer, type RouteContext, type RouteSpec, route } from '#server';
+import { answer, type RouteContext, type RouteSpec, serve } from '#server';
 import { exchangeKey } from '../data-token.ts';
 import { baseKey, issueOnTerms, validateKey } from '../keys.ts';
 import type { Parts } from '../parts.ts';
@@ -16,31 +17,29 @@ export function keyRoutes({ settings, gates, audit }: Parts): RouteSpec[] {
   }
 
   return [
-    route('GET', '/data/v1/keys/base', { caller: market }, () => baseKey(settings.baseKey, environmentId)),
-    route('GET', '/data/v1/me', { caller: gates.actorOf }, ({ caller }) => {
+    serve(calls.baseKey, { caller: market }, () => baseKey(settings.baseKey, environmentId)),
+    serve(calls.keyOwner, { caller: gates.actorOf }, ({ caller }) => {
       const { appId, keyId, envId, grant, apiScopes, capabilityScopes } = caller;
       const { grantId = null, expiresAt = null, dataScopes } = grant ?? {};
       const scopeText = describeScopes(dataScopes);
       return { appId, keyId, environmentId: envId, scopeText, apiScopes, capabilityScopes, grantId, expiresAt };
     }),
-    route('GET', '/data/v1/keys', admin, async ({ query: { appId, status, kind } }) => {
+    serve(calls.listKeys, admin, async ({ query: { appId, status, kind } }) => {
       const keys = (await listKeys({ appId, status, kind })).map((key) => publicKeyView(key));
       return { count: keys.length, keys };
     }),
-    route('POST', '/data/v1/keys', admin, async ({ body, caller }) => {
+    serve(calls.issueKey, admin, async ({ body, caller }) => {
       const data = await issueOnTerms(body, environmentId, caller.actor);
       return answer({ status: 201, data });
     }),
-    route('GET', '/data/v1/keys/:keyId', adminOrMarket, ({ params, query }) =>
-      validateKey(params.keyId!, query, environmentId),
-    ),
-    route('POST', '/data/v1/keys/:keyId/revoke', admin, async ({ params, body, caller }) => {
-      const revoked = await revokeKey(params.keyId!, { by: caller.actor, reason: textOf(body?.reason) || null });
+    serve(calls.validateKey, adminOrMarket, ({ params, query }) => validateKey(params.keyId, query, environmentId)),
+    serve(calls.revokeKey, admin, async ({ params, body, caller }) => {
+      const revoked = await revokeKey(params.keyId, { by: caller.actor, reason: textOf(body?.reason) || null });
       if (!revoked) throw new Refusal('key_not_found', 'KEY 不存在');
       const { keyId, status, revokedAt } = revoked;
       return { keyId, status, revokedAt };
     }),
-    route('POST', '/data/v1/token', adminOrMarket, async ({ body, caller }) => {
+    serve(calls.exchangeKey, adminOrMarket, async ({ body, caller }) => {
       const wanted = asRecord(body);
       const keyId = textOf(wanted.keyId);
       if (!keyId) throw new Refusal('keyId_required', '需要 keyId');

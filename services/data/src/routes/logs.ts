@@ -1,6 +1,7 @@
 import { listRotated, verifyChain } from '#audit';
 import { countWithin } from '#common';
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/data-service';
+import { type RouteSpec, route, serve } from '#server';
 import { isWithin, sendExport } from '../exports.ts';
 import type { Parts } from '../parts.ts';
 
@@ -17,27 +18,30 @@ export function logRoutes({ settings, gates, audit, accessLog }: Parts): RouteSp
   const page = (limit: string | undefined) => countWithin(limit, 50, 500);
 
   return [
-    route('GET', '/data/v1/access-log', admin, async ({ query: { appId, status, path, ...query } }) => {
+    serve(calls.readAccessLog, admin, async ({ query: { appId, status, path, ...query } }) => {
       const limit = countWithin(query.limit, 100, 1000);
       const entries = await accessLog.tail({ limit, appId, status, path });
       return { count: entries.length, limit, entries };
     }),
-    route('GET', '/data/v1/audit/me', { caller: gates.actorOf }, ({ caller: { appId }, query }) => {
+    serve(calls.ownAudit, { caller: gates.actorOf }, ({ caller: { appId }, query }) => {
       const { capabilityId, deviceCode, outcome, from, to } = query;
       const records = audit.query({ appId, capabilityId, deviceCode, outcome, from, to, limit: page(query.limit) });
       const { total, byOutcome } = audit.stats({ appId });
       return { appId, count: records.length, records, stats: { total, byOutcome } };
     }),
-    route('GET', '/data/v1/audit', admin, ({ query }) => {
+    serve(calls.readAudit, admin, ({ query }) => {
       const { appId, capabilityId, deviceCode, outcome, from, to } = query;
       const records = audit.query({ appId, capabilityId, deviceCode, outcome, from, to, limit: page(query.limit) });
       return { count: records.length, records, stats: audit.stats() };
     }),
-    route('GET', '/data/v1/audit/stats', admin, () => audit.stats()),
+    serve(calls.auditStats, admin, () => audit.stats()),
     route('GET', '/data/v1/access-log/export', download, ({ res, query }) => {
       const { from, to, appId, status, path, format } = query;
       return sendExport(res, {
-        ...{ file: accessLog.file, name: 'access-log', columns: ACCESS_COLUMNS, format },
+        file: accessLog.file,
+        name: 'access-log',
+        columns: ACCESS_COLUMNS,
+        format,
         matches: (row) =>
           isWithin(row, from, to) &&
           (!appId || row.appId === appId) &&
@@ -48,7 +52,10 @@ export function logRoutes({ settings, gates, audit, accessLog }: Parts): RouteSp
     route('GET', '/data/v1/audit/export', download, ({ res, query }) => {
       const { from, to, appId, capabilityId, outcome, format } = query;
       return sendExport(res, {
-        ...{ file: audit.file, name: 'audit', columns: AUDIT_COLUMNS, format },
+        file: audit.file,
+        name: 'audit',
+        columns: AUDIT_COLUMNS,
+        format,
         matches: (row) =>
           isWithin(row, from, to) &&
           (!appId || row.appId === appId) &&
@@ -56,7 +63,7 @@ export function logRoutes({ settings, gates, audit, accessLog }: Parts): RouteSp
           (!outcome || row.outcome === outcome),
       });
     }),
-    route('GET', '/data/v1/audit/verify', admin, async () => {
+    serve(calls.verifyAudit, admin, async () => {
       const old = listRotated(audit.file).reverse();
       const { keepFiles, keepDays } = settings.rotation;
       const pruned = old.length > 0 && Boolean(keepFiles || keepDays);

@@ -1,6 +1,7 @@
 import { asRecord } from '#common';
 import type { CatalogEntry } from '#contracts/data-service';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/data-service';
+import { answer, type RouteSpec, serve } from '#server';
 import * as catalog from '../catalog/managed.ts';
 import type { Parts } from '../parts.ts';
 
@@ -21,7 +22,7 @@ export function managedCatalogRoutes({ gates, audit }: Parts): RouteSpec[] {
   }
 
   return [
-    route('GET', '/data/v1/catalog/entries', {}, async (ctx) => {
+    serve(calls.catalogEntries, {}, async (ctx) => {
       const { status, system, q, includeArchived } = ctx.query;
       if (gates.adminOf(ctx)) {
         return catalog.list({ status, system, q, includeArchived: includeArchived === '1' });
@@ -31,24 +32,24 @@ export function managedCatalogRoutes({ gates, audit }: Parts): RouteSpec[] {
       const entries = all.filter((entry) => entry.status === 'published');
       return { count: entries.length, entries, stats };
     }),
-    route('POST', '/data/v1/catalog/entries', admin, ({ body, caller: { actor } }) => {
+    serve(calls.createEntry, admin, ({ body, caller: { actor } }) => {
       const entry = catalog.create(asRecord(body), { actor });
       return answer({ status: 201, data: record('create', { entry }, actor) });
     }),
-    route('PUT', '/data/v1/catalog/entries/:id', admin, ({ params, body, caller: { actor } }) =>
-      record('update', catalog.update(params.id!, asRecord(body), { actor }), actor),
+    serve(calls.updateEntry, admin, ({ params, body, caller: { actor } }) =>
+      record('update', catalog.update(params.id, asRecord(body), { actor }), actor),
     ),
-    route('POST', '/data/v1/catalog/entries/:id/publish', admin, ({ params, caller: { actor } }) =>
-      record('publish', catalog.publish(params.id!, { actor }), actor),
+    serve(calls.publishEntry, admin, ({ params, caller: { actor } }) =>
+      record('publish', catalog.publish(params.id, { actor }), actor),
     ),
-    route('POST', '/data/v1/catalog/entries/:id/unpublish', admin, ({ params, caller: { actor } }) =>
-      record('unpublish', catalog.unpublish(params.id!, { actor }), actor),
+    serve(calls.unpublishEntry, admin, ({ params, caller: { actor } }) =>
+      record('unpublish', catalog.unpublish(params.id, { actor }), actor),
     ),
-    route('DELETE', '/data/v1/catalog/entries/:id', admin, ({ params, caller: { actor } }) => {
-      const { id, status } = record('archive', catalog.archive(params.id!, { actor }), actor);
+    serve(calls.archiveEntry, admin, ({ params, caller: { actor } }) => {
+      const { id, status } = record('archive', catalog.archive(params.id, { actor }), actor);
       return { id, status };
     }),
-    route('GET', '/catalog/v1/entries', {}, ({ query: { system, q } }) => {
+    serve(calls.publishedEntries, {}, ({ query: { system, q } }) => {
       const entries = catalog.published({ system, q });
       return { count: entries.length, entries, definition: '仅已发布（draft 不进客户端）' };
     }),

@@ -1,5 +1,6 @@
 import { readHeader } from '#common';
-import { answer, type Envelope, type RouteSpec, route, routeGroup } from '#server';
+import * as calls from '#contracts/data-service';
+import { answer, type Envelope, type RouteOptions, type RouteSpec, routeGroup, serve } from '#server';
 import type { DataActor } from '../identity.ts';
 import { fileRequest, ownRequests } from '../requests.ts';
 
@@ -10,12 +11,15 @@ const clientForm: Envelope = {
   headers: { 'access-control-allow-origin': '*' },
 };
 
+/** The service has found out by its key which app asks. */
+const app: RouteOptions<DataActor> = {};
+
 export const routes: RouteSpec[] = routeGroup({ envelope: clientForm, statuses: { login_required: 401 } }, [
-  route<DataActor>('GET', '/data/v1/requests/me', {}, ({ req, caller }) => {
+  serve(calls.ownRequests, app, ({ req, caller }) => {
     const requests = ownRequests(readHeader(req.headers['x-user-email']), caller);
     return { count: requests.length, requests };
   }),
-  route<DataActor>('POST', '/data/v1/requests', {}, ({ req, caller, body }) =>
+  serve(calls.fileRequest, app, ({ req, caller, body }) =>
     answer({ status: 201, data: fileRequest(readHeader(req.headers['x-user-email']), caller, body) }),
   ),
 ]);

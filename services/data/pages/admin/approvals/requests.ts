@@ -1,7 +1,7 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
-import type { DataRequest } from '#contracts/data-service';
+import { approveRequest, type DataRequest, listRequests, rejectRequest } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
-import { ApiError, dataApi, marketApi, signedOn } from '../api.ts';
+import { ApiError, askData, marketApi, signedOn } from '../api.ts';
 import { appName, domainName, systemName } from './names.ts';
 
 /**
@@ -73,7 +73,7 @@ export async function approve({ kind, id }: PendingItem): Promise<string> {
   const path = `/${encodeURIComponent(id)}/approve`;
   if (kind === 'app') return (await decideAtMarket(`/app-key-requests${path}`)).keyId ?? '';
   if (signedOn) await decideAtMarket(`/data-requests${path}`);
-  else await dataApi(`/requests${path}`, { body: { actor: ACTOR } });
+  else await askData(approveRequest, { id }, { actor: ACTOR });
   return '';
 }
 
@@ -81,7 +81,7 @@ export async function reject({ kind, id }: PendingItem, reason: string): Promise
   const path = `/${encodeURIComponent(id)}/reject`;
   if (kind === 'app') await decideAtMarket(`/app-key-requests${path}`, { reason });
   else if (signedOn) await decideAtMarket(`/data-requests${path}`, { reason });
-  else await dataApi(`/requests${path}`, { body: { actor: ACTOR, reason } });
+  else await askData(rejectRequest, { id }, { actor: ACTOR, reason });
 }
 
 /** A time as milliseconds; an unknown one is the oldest. */
@@ -95,7 +95,7 @@ async function appRequests(status: 'pending' | 'all'): Promise<AppKeyRequest[]> 
 }
 
 async function userRequests(): Promise<DataRequest[]> {
-  if (!signedOn) return (await dataApi('/requests')).requests ?? [];
+  if (!signedOn) return (await askData(listRequests)).requests;
   const reply = unlessRefused(await marketApi('/data-requests'), '加载数据申请失败');
   return reply.data?.requests ?? reply.requests ?? [];
 }

@@ -1,5 +1,12 @@
-import type { ConnectivityTest, ConnectorListRow, ConnectorProbe, ProbeResult } from '#contracts/connector-health';
-import { ApiError, dataApi } from '../api.ts';
+import {
+  type ConnectorListRow,
+  type ConnectorProbe,
+  listConnectors,
+  type ProbeResult,
+  showConnector,
+  testConnector,
+} from '#contracts/connector-health';
+import { ApiError, askData } from '../api.ts';
 
 /** A connector as the list has it, and what its upstream said when it was asked. */
 export type ConnectorRow = Omit<ConnectorListRow, 'upstream' | 'reason'> & Partial<ConnectorProbe>;
@@ -7,7 +14,7 @@ export type ConnectorRow = Omit<ConnectorListRow, 'upstream' | 'reason'> & Parti
 export interface ConnectorData {
   rows: readonly ConnectorRow[];
   /** When they were asked. */
-  asOf: string | number;
+  asOf: number;
   /** Set where the service lets this page see no connectors. */
   refusal: ApiError | null;
 }
@@ -36,21 +43,20 @@ export function connectorSource(): Connectors {
   }
 
   async function ask(): Promise<ConnectorData> {
-    const reply = await dataApi('/connectors', { allow401: true }).catch((fault: ApiError) => {
+    const reply = await askData(listConnectors, {}, null, { allow401: true }).catch((fault: ApiError) => {
       if (fault.refused) return fault;
       throw fault;
     });
     if (reply instanceof ApiError) return { rows: [], asOf: Date.now(), refusal: reply };
-    const listed: ConnectorListRow[] = Array.isArray(reply.connectors) ? reply.connectors : [];
-    const rows = listed.map((row): ConnectorRow => ({ ...row }));
+    const rows = reply.connectors.map((row): ConnectorRow => ({ ...row }));
     const refusals = await Promise.all(rows.filter(({ configured }) => configured).map(probe));
-    return { rows, asOf: reply.asOf ?? Date.now(), refusal: refusals.find(Boolean) ?? null };
+    return { rows, asOf: Date.now(), refusal: refusals.find(Boolean) ?? null };
   }
 
   /** Gives the refusal when this page may not ask. */
   async function probe(row: ConnectorRow): Promise<ApiError | null> {
     try {
-      const found = await dataApi<ConnectorProbe>(`/connectors/${encodeURIComponent(row.id)}`, { allow401: true });
+      const found = await askData(showConnector, { id: row.id }, null, { allow401: true });
       Object.assign(row, found);
       note(row, found.probe);
       return null;
@@ -77,8 +83,7 @@ export function connectorSource(): Connectors {
     },
     async test(id) {
       const since = performance.now();
-      const path = `/connectors/${encodeURIComponent(id)}/test`;
-      const { ok, status, latencyMs, error } = await dataApi<ConnectivityTest>(path, { body: {}, allow401: true });
+      const { ok, status, latencyMs, error } = await askData(testConnector, { id }, null, { allow401: true });
       const elapsedMs = Number.isFinite(latencyMs) ? latencyMs : Math.round(performance.now() - since);
       return { ok: ok === true, status: status ?? undefined, elapsedMs, error: error ? String(error) : undefined };
     },

@@ -1,6 +1,6 @@
-import { type CatalogRef, ENTRY_KINDS } from '#contracts/data-service';
+import { type CatalogRef, createEntry, ENTRY_KINDS } from '#contracts/data-service';
 import { form } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { attempt, toast } from '../say.ts';
 
 const choices = (values: readonly string[]) => values.map((value) => ({ value, label: value }));
@@ -20,7 +20,7 @@ export function draftForm(created: () => Promise<void>) {
     async send({ ref, ...entry }) {
       if (!entry.system || !entry.name) return toast('系统和名称必填', 'bad');
       await attempt('新建失败：', async () => {
-        await dataApi('/catalog/entries', { body: { ...entry, refs: refsIn(ref) } });
+        await askData(createEntry, {}, { ...entry, refs: refsIn(ref) });
         draft.set({ name: '', description: '' });
         toast('目录草稿已创建', 'ok');
         await created();

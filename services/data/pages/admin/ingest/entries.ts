@@ -1,7 +1,9 @@
 import { html } from 'lit';
+import type { Call } from '#contracts/call';
 import type { CatalogEntry } from '#contracts/data-service';
+import * as calls from '#contracts/data-service';
 import { confirm, dayAndTime, statusTag, type Tone, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { entryKind } from '../connectors/names.ts';
 import { type List, list } from '../list.ts';
 import { attempt } from '../say.ts';
@@ -16,7 +18,7 @@ export function catalogEntries(): List<CatalogEntry> {
   const entries = list<CatalogEntry>({
     label: '目录管理',
     key: ({ id }) => id,
-    load: async (signal) => (await dataApi('/catalog/entries?includeArchived=1', { signal })).entries,
+    load: async (signal) => (await askData(calls.catalogEntries, {}, { includeArchived: 1 }, { signal })).entries,
     columns: [
       { title: 'id', value: ({ id }) => id, class: 'code' },
       { title: '系统', value: ({ system }) => system },
@@ -40,26 +42,26 @@ export function catalogEntries(): List<CatalogEntry> {
       ${
         entry.status === 'published'
           ? html`<button type="button" class="small" @click=${() => withdraw(entry)}>下架</button>`
-          : html`<button type="button" class="small" @click=${whileBusy(() => change(entry, '发布', 'POST', '/publish'))}>发布</button>`
+          : html`<button type="button" class="small" @click=${whileBusy(() => change(entry, '发布', calls.publishEntry))}>发布</button>`
       }
       <button type="button" class="small danger" @click=${() => archive(entry)}>归档</button>`;
   }
 
-  const change = ({ id }: CatalogEntry, name: string, method: string, path = '') =>
+  const change = ({ id }: CatalogEntry, name: string, call: Call<null>) =>
     attempt(`${name}失败：`, async () => {
-      await dataApi(`/catalog/entries/${encodeURIComponent(id)}${path}`, { method });
+      await askData(call, { id });
       await entries.load();
     });
   async function withdraw(entry: CatalogEntry): Promise<void> {
     const text = '下架后客户端不再可见，确定继续？';
     if (await confirm({ title: '下架目录项', text, action: '下架', danger: true })) {
-      await change(entry, '下架', 'POST', '/unpublish');
+      await change(entry, '下架', calls.unpublishEntry);
     }
   }
   async function archive(entry: CatalogEntry): Promise<void> {
     const text = '归档后客户端不可见，确定继续？';
     if (await confirm({ title: '归档目录项', text, action: '归档', danger: true }))
-      await change(entry, '归档', 'DELETE');
+      await change(entry, '归档', calls.archiveEntry);
   }
   return entries;
 }

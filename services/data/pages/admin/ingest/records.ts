@@ -1,6 +1,7 @@
 import type { AuditEntry } from '#contracts/audit';
+import { readAudit } from '#contracts/data-service';
 import { dayAndTime, statusTag } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { type List, list } from '../list.ts';
 
 const WELL = ['success', 'ok', 'approved', 'executed'];
@@ -10,7 +11,7 @@ export function syncRecords(): List<AuditEntry> {
   return list<AuditEntry>({
     label: '同步与失败记录',
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
-    load: async (signal) => (await dataApi('/audit?limit=50', { signal })).records,
+    load: async (signal) => (await askData(readAudit, {}, { limit: 50 }, { signal })).records,
     failed: '同步记录加载失败：',
     columns: [
       { title: '时间', value: ({ ts }) => dayAndTime(ts) },

@@ -1,7 +1,7 @@
 import { html } from 'lit';
-import type { AccessLogEntry } from '#contracts/data-service';
+import { type AccessLogEntry, readAccessLog } from '#contracts/data-service';
 import { dayAndTime, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { type List, list } from '../list.ts';
 import { attempt } from '../say.ts';
 import { type Section, titled } from '../section.ts';
@@ -28,8 +28,8 @@ export function accessLog(): Section {
     label: '接口访问日志',
     key: ({ reqId, ts }) => `${reqId} ${ts}`,
     async load(signal) {
-      const asked = new URLSearchParams([['limit', '100'], ...filters().filter(([, value]) => value)]);
-      const { entries } = await dataApi<{ entries: AccessLogEntry[] }>(`/access-log?${asked}`, { signal });
+      const asked = { limit: 100, ...Object.fromEntries(filters()) };
+      const { entries } = await askData(readAccessLog, {}, asked, { signal });
       return entries.reverse(); // what has just happened stands on top, as in the audit
     },
     tools: () => html`

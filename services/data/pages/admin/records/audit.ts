@@ -1,7 +1,8 @@
 import { html } from 'lit';
 import type { AuditEntry, AuditOutcome, ChainVerification } from '#contracts/audit';
+import { readAudit, verifyAudit } from '#contracts/data-service';
 import { dayAndTime, statusTag, type Tone, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt } from '../say.ts';
 import { outputBox, type Section, titled } from '../section.ts';
@@ -14,7 +15,7 @@ export function auditLog(redraw: () => void): Section {
   const entries = list<AuditEntry>({
     label: '能力审计',
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
-    load: async (signal) => (await dataApi('/audit?limit=100', { signal })).records,
+    load: async (signal) => (await askData(readAudit, {}, { limit: 100 }, { signal })).records,
     columns: [
       { title: '时间', value: ({ ts }) => dayAndTime(ts) },
       { title: '应用', value: ({ appId }) => appId },
@@ -30,7 +31,7 @@ export function auditLog(redraw: () => void): Section {
     empty: '没有记录',
   });
   async function verify(): Promise<void> {
-    output = await dataApi<ChainVerification>('/audit/verify').then(verdict, (fault) => `校验失败：${fault.message}`);
+    output = await askData(verifyAudit).then(verdict, (fault) => `校验失败：${fault.message}`);
     redraw();
   }
   return {

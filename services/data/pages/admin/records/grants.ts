@@ -1,7 +1,8 @@
 import { html } from 'lit';
+import { listGrants } from '#contracts/data-service';
 import type { DataGrant } from '#contracts/dataauth';
 import { statusTag, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt } from '../say.ts';
 import { type Section, titled } from '../section.ts';
@@ -10,7 +11,7 @@ export function grantLedger(): Section {
   const grants = list<DataGrant & { scopeText: string }>({
     label: '授权台账',
     key: ({ grantId, appId, createdAt, status }) => `${grantId} ${appId} ${createdAt} ${status}`,
-    load: async (signal) => (await dataApi('/grants', { signal })).grants,
+    load: async (signal) => (await askData(listGrants, {}, {}, { signal })).grants,
     columns: [
       { title: '授权', value: ({ grantId }) => grantId, class: 'code' },
       { title: '应用', value: ({ appId }) => appId },

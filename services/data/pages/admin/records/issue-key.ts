@@ -1,7 +1,7 @@
 import { html } from 'lit';
-import type { NewKey } from '#contracts/data-service';
+import { issueKey, type KeyTerms, type NewKey } from '#contracts/data-service';
 import { form } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { outputBox, titled } from '../section.ts';
 
 const SAMPLE = '[{"system":"BAS","deviceType":"pump","dataDomains":["*"],"access":"read"}]';
@@ -34,14 +34,15 @@ export function issueForm(redraw: () => void, issued: () => Promise<void>): () =
     },
     failed: '签发失败',
     async send({ appId, ttlDays, apiScopes, capabilityScopes, dataScopes }) {
-      const body = {
-        ...{ appId, dataScopes: JSON.parse(dataScopes) },
+      const terms: KeyTerms = {
+        appId,
+        dataScopes: JSON.parse(dataScopes),
         ...(ttlDays !== null && { ttlDays }),
         ...(apiScopes && { apiScopes: namesIn(apiScopes) }),
         ...(capabilityScopes && { capabilityScopes: namesIn(capabilityScopes) }),
       };
       try {
-        output = textOf(await dataApi<NewKey>('/keys', { body }));
+        output = textOf(await askData(issueKey, {}, terms));
       } catch (fault) {
         return (fault as Error).message;
       }

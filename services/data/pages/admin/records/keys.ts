@@ -1,7 +1,8 @@
 import { html } from 'lit';
+import { listKeys, revokeKey } from '#contracts/data-service';
 import type { PublicKeyView } from '#contracts/dataauth';
 import { confirm, pageState, statusTag, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt, toast } from '../say.ts';
 import { type Section, titled } from '../section.ts';
@@ -17,7 +18,7 @@ export function keyLedger(redraw: () => void): Section {
     label: 'KEY 清单',
     key: ({ keyId }) => keyId,
     async load(signal) {
-      all = (await dataApi('/keys', { signal })).keys;
+      all = (await askData(listKeys, {}, {}, { signal })).keys;
       return shown();
     },
     columns: [
@@ -53,7 +54,7 @@ export function keyLedger(redraw: () => void): Section {
     const text = '吊销后这把 KEY 立即失效，确定继续？';
     if (!(await confirm({ title: '吊销 KEY', text, action: '吊销', danger: true }))) return;
     await attempt('吊销失败：', async () => {
-      await dataApi(`/keys/${encodeURIComponent(keyId)}/revoke`, { body: { reason: '管理台吊销' } });
+      await askData(revokeKey, { keyId }, { reason: '管理台吊销' });
       toast('KEY 已吊销', 'ok');
       await keys.load();
     });

@@ -1,8 +1,9 @@
 import { html } from 'lit';
 import { plainLine } from '#common/text';
 import type { ApprovalTicket } from '#contracts/capability';
+import { approveWrite, listApprovals, rejectWrite } from '#contracts/data-service';
 import { dayAndTime, statusTag, whileBusy } from '#kit';
-import { dataApi } from '../api.ts';
+import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { askReason, attempt } from '../say.ts';
 import { outputBox, type Section, titled } from '../section.ts';
@@ -13,7 +14,7 @@ export function heldWrites(redraw: () => void): Section {
   const writes = list<ApprovalTicket>({
     label: '写操作审批',
     key: ({ id }) => id,
-    load: async (signal) => (await dataApi('/approvals?status=pending', { signal })).approvals,
+    load: async (signal) => (await askData(listApprovals, {}, { status: 'pending' }, { signal })).approvals,
     columns: [
       { title: '时间', value: ({ createdAt }) => dayAndTime(createdAt) },
       { title: '应用', value: ({ appId }) => appId },
@@ -40,12 +41,10 @@ export function heldWrites(redraw: () => void): Section {
 
   /** How many there are stands outside the list too. */
   const load = () => writes.load().finally(redraw);
-  const decide = ({ id }: ApprovalTicket, decision: 'approve' | 'reject', comment: string) =>
-    dataApi(`/approvals/${encodeURIComponent(id)}/${decision}`, { body: { comment } });
 
-  async function approve(ticket: ApprovalTicket): Promise<void> {
+  async function approve({ id }: ApprovalTicket): Promise<void> {
     try {
-      const { result } = await decide(ticket, 'approve', '管理台批准');
+      const { result } = await askData(approveWrite, { id }, { comment: '管理台批准' });
       output = `已执行：${JSON.stringify(result, null, 2)}`;
     } catch (fault) {
       output = `失败：${(fault as Error).message}`;
@@ -54,11 +53,11 @@ export function heldWrites(redraw: () => void): Section {
     redraw();
     await attempt('', load);
   }
-  async function reject(ticket: ApprovalTicket): Promise<void> {
+  async function reject({ id }: ApprovalTicket): Promise<void> {
     const comment = await askReason({ title: '驳回写操作', target: '驳回后本次写操作不会执行。' });
     if (!comment) return;
     await attempt('驳回失败：', async () => {
-      await decide(ticket, 'reject', comment);
+      await askData(rejectWrite, { id }, { comment });
       await load();
     });
   }
