@@ -40,6 +40,24 @@ test('apps, services and packages import each other only through a package’s f
  * beside the folder that it speaks for.
  */
 const ORDERS: Record<string, string[][]> = {
+  'apps/web/pages/chat': [
+    ['records.ts'],
+    ['chat-api.ts', 'chat-notify.ts', 'chat-state.ts'],
+    ['controls'],
+    ['messages'],
+    ['team'],
+    ['trace'],
+    ['plan'],
+    ['queue'],
+    ['composer'],
+    ['modes'],
+    ['history'],
+    ['turns'],
+    ['chat-schedule.ts', 'goal'],
+    ['dock'],
+    ['screen'],
+    ['main.ts'],
+  ],
   'services/market/src': [
     ['settings.ts'],
     ['audit.ts'],

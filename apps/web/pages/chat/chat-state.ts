@@ -34,6 +34,8 @@ export const S = {
   chosen: { mode: 'standard', plan: false, skills: null, plugins: null } as SessionChoices,
   /** Every plugin that the gateway knows. */
   allPlugins: [] as PluginSummary[],
+  /** The model looks at pictures itself; undefined until somebody has asked. */
+  visionOn: undefined as boolean | undefined,
   /** The gateway's job of the turn that is run or followed. */
   activeJobId: '',
   /** Its name once the gateway gives it, while a turn request is out; empty when it ends without one. */
@@ -64,4 +66,9 @@ export function setSession(id: string): void {
   S.sessionId = id;
   if (id) store.set(SESSION_KEY, id);
   else store.remove(SESSION_KEY);
+}
+
+/** Tells the other parts of this page. */
+export function announce(name: string, detail: Record<string, unknown>): void {
+  window.dispatchEvent(new CustomEvent(`davudov:${name}`, { detail }));
 }

@@ -1,5 +1,5 @@
+import { popup } from '../controls/popup.ts';
 import { $ } from '../messages/index.ts';
-import { popup } from '../screen/popup.ts';
 import { addFiles } from './chat-attach.ts';
 import { exportSession } from './chat-commands.ts';
 

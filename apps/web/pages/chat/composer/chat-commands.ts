@@ -3,7 +3,6 @@ import { exportedSession } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
 import { syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';
-import { stopRun } from '../turns/chat-job.ts';
 import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
 import { defaultNewSession } from './chat-usage.ts';
 import { openModelLayer } from './model-layer.ts';
@@ -46,6 +45,13 @@ function missing(id: CommandId, busy: boolean, hasSession: boolean): string {
   return id === 'export' && !hasSession ? '还没有会话' : '';
 }
 
+/** What belongs to the turns, which the composer doesn't know. */
+const hooks = { stop: (): unknown => undefined };
+
+export function setCommandHooks(given: Partial<typeof hooks>): typeof hooks {
+  return Object.assign(hooks, given);
+}
+
 export function createCommandProvider(): TriggerProvider {
   return {
     // A bare "/" may be the start of a path: Enter still sends it.
@@ -70,7 +76,7 @@ export function runCommand(id: CommandId): unknown {
     case 'new-session':
       return defaultNewSession();
     case 'stop':
-      return S.busy ? stopRun() : toast('当前没有在跑的任务');
+      return S.busy ? hooks.stop() : toast('当前没有在跑的任务');
     case 'export':
       return exportSession();
     case 'model':

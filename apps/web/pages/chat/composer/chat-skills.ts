@@ -4,8 +4,8 @@ import type { SkillSummary } from '#contracts/settings';
 import { store } from '#kit';
 import { skillList } from '../../data/client/skills.ts';
 import { S, sessionKey } from '../chat-state.ts';
+import { type Popup, popup } from '../controls/popup.ts';
 import { $ } from '../messages/index.ts';
-import { type Popup, popup } from '../screen/popup.ts';
 
 // What a session's turns bring along of the skills: the reply mode's own, until the user has chosen others.
 

@@ -4,8 +4,8 @@ import { latest, tellShell } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { modelSettings } from '../../data/client/models.ts';
 import { S } from '../chat-state.ts';
+import { popup } from '../controls/popup.ts';
 import { $ } from '../messages/index.ts';
-import { popup } from '../screen/popup.ts';
 import { buildState, fmtTok, type UsageLevel, type UsageState } from './usage-numbers.ts';
 
 export * from './usage-numbers.ts';

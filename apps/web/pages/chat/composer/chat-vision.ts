@@ -1,18 +1,18 @@
 import { asRecord, isRecord } from '#common/text';
 import { fileSize, onMessage } from '#kit';
 import { modelSettings } from '../../data/client/models.ts';
+import { S } from '../chat-state.ts';
+import { attachVisionTag } from '../messages/index.ts';
 import type { DeliveredFile } from '../records.ts';
+
+export { attachVisionTag, OCR_TAG, VISION_TAG } from '../messages/index.ts';
 
 // Pictures reach the model in one of two ways: it looks at them itself, or reads the text that this machine found in them.
 
 export const VISION_HINT_HEAD = '图片已上传到工作区：';
 export const VISION_HINT_TAIL = '；需要时用 read_image 查看（失败就说明当前模型不支持看图）';
 export const ATTACH_TAIL = '（上面这些文件已在工作区里，需要时用工具读取；看不清的内容不要猜。）';
-export const VISION_TAG = '视觉';
-export const OCR_TAG = 'OCR';
 
-/** Whether the model looks at pictures itself; undefined until somebody has asked. */
-let visionOn: boolean | undefined;
 let reading: Promise<boolean | undefined> | undefined;
 let cached: boolean | undefined;
 
@@ -44,8 +44,8 @@ export function invalidateVisionConfig(): void {
 }
 
 export function setVisionOn(on: unknown): boolean {
-  visionOn = normalizeVision(on);
-  return visionOn;
+  S.visionOn = normalizeVision(on);
+  return S.visionOn;
 }
 
 /** Says beside the composer how the next pictures will reach the model. */
@@ -69,12 +69,6 @@ export function initVision(): void {
     invalidateVisionConfig();
     void refreshVisionBadge();
   });
-}
-
-/** What stands at a picture in the conversation; empty while nobody knows. */
-export function attachVisionTag(kind: string): string {
-  if (kind !== 'image' || visionOn === undefined) return '';
-  return visionOn ? VISION_TAG : OCR_TAG;
 }
 
 /** Tells a model that can look at pictures what was attached. */

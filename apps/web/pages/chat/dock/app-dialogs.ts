@@ -3,7 +3,7 @@ import { actionDialog, dialog, failureText } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
 import { renameDialog } from '../../cards/rename-app.ts';
 import { deleteApp } from '../../data/apps/apps.ts';
-import { refocus } from '../messages/index.ts';
+import { refocus } from '../controls/refocus.ts';
 import { appsChanged, clearApp, poll } from './app-list.ts';
 import { dock } from './dock-state.ts';
 

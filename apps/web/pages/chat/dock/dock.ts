@@ -1,4 +1,4 @@
-import { announce } from '../turns/session.ts';
+import { announce } from '../chat-state.ts';
 import { loadAppStatus } from './app-list.ts';
 import { initAppTab } from './app-tab.ts';
 import { initDataTab } from './chat-data.ts';

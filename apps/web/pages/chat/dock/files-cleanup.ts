@@ -2,10 +2,9 @@ import { html, nothing } from 'lit';
 import type { CleanupReport } from '#contracts/outcomes';
 import { type Layer, layer, type Reply } from '#kit';
 import { clearArtifacts, clearBrokenArtifacts } from '../../data/chat/artifacts.ts';
-import { S } from '../chat-state.ts';
+import { announce, S } from '../chat-state.ts';
 import { dropCachedArts } from '../history/chat-cache.ts';
 import { dropArts } from '../messages/artifacts/artifact-list.ts';
-import { announce } from '../turns/session.ts';
 
 const ARTS_CLEAR_TEXT = {
   all: { title: '清理成果记录', text: '只清除会话里的成果卡片记录，不删除工作区文件；确认清理？' },

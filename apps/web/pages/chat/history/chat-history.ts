@@ -2,7 +2,7 @@ import { render } from 'lit';
 import type { SessionReplay } from '#contracts/sessions';
 import { failureText, pageState } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
-import { historyState, S, setSession } from '../chat-state.ts';
+import { announce, historyState, S, setSession } from '../chat-state.ts';
 import { showUsage } from '../composer/chat-usage.ts';
 import { attachChangeButton } from '../messages/diff/chat-diff.ts';
 import {
@@ -15,6 +15,7 @@ import {
   friendlyError,
   mergeApprovals,
   newMsg,
+  offerRetry,
   scrollToEnd,
 } from '../messages/index.ts';
 import { showChoices } from '../modes/chat-modes.ts';
@@ -22,11 +23,8 @@ import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
 import { mountFromHistory } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
-import { CUT_OFF } from '../turns/run-outcome.ts';
-import { announce } from '../turns/session.ts';
-import { offerRetry } from '../turns/turn-actions.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
-import { mergeHistory } from './history-rows.ts';
+import { CUT_OFF, mergeHistory } from './history-rows.ts';
 
 const CACHED_QUESTIONS = 20;
 const SLICE_MS = 8;

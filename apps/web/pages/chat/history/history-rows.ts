@@ -1,6 +1,9 @@
 import type { ReplayMessage } from '#contracts/sessions';
 import type { HistoryRow } from '../records.ts';
 
+/** The error of a turn that went down with the gateway or the agent runtime. */
+export const CUT_OFF = '上一次运行被中断';
+
 /** What the agent runtime wrote for the model alone. */
 const INTERNAL = /system-reminder|current runtime context/i;
 

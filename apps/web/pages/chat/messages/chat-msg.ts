@@ -1,12 +1,12 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { clockTime, monthAndDay } from '#kit';
 import { uploadUrl } from '../../data/chat/uploads.ts';
-import { attachVisionTag } from '../composer/chat-vision.ts';
 import type { MessageAttachment } from '../records.ts';
 import { showAnswer } from './artifacts/artifact-list.ts';
 import type { ArtifactInput } from './artifacts/artifact-records.ts';
 import { $, followEnd, followSoon, scrollToEnd } from './conversation.ts';
 import { ICON_COPY, ICON_THUMB } from './icons.ts';
+import { attachVisionTag } from './images/vision-tag.ts';
 import { renderMentions } from './markdown/render.ts';
 
 type BubbleRole = 'user' | 'bot';

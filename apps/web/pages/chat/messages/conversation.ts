@@ -31,16 +31,6 @@ export function followEnd(): void {
   if (list && following) list.scrollTop = list.scrollHeight;
 }
 
-/**
- * Gives the composer the focus that a vanished button or field has left behind. It takes none that is in use, here or
- * in the page around this one, and leaves a text alone that the reader has selected.
- */
-export function refocus(): void {
-  const active = document.activeElement;
-  const lost = !active || active === document.body || !active.checkVisibility();
-  if (lost && document.hasFocus() && getSelection()?.isCollapsed !== false) $('input')?.focus();
-}
-
 // A panel, the queue or a longer draft takes room from the conversation, whose end stays in sight all the same.
 const conversation = globalThis.document && $('msgs');
 if (conversation) new ResizeObserver(followEnd).observe(conversation);

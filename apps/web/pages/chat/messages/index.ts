@@ -9,9 +9,10 @@ export { normalizeQuestion, selectionLabel } from './ask/chat-askpanel.ts';
 export { askNotice, clearAskNotices, onAskDone, openAskPanel } from './ask/chat-panel.ts';
 export { fileToB64, fmtSize, fmtTok, friendlyError, speaksForItself } from './chat-fmt.ts';
 export { actionsRow, addMsg, addNotice, msgHead, newMsg } from './chat-msg.ts';
-export { $, followEnd, followSoon, refocus, scrollToEnd } from './conversation.ts';
+export { $, followEnd, followSoon, scrollToEnd } from './conversation.ts';
 export { copy } from './copy.ts';
 export { ICON_REGEN } from './icons.ts';
+export { attachVisionTag, OCR_TAG, VISION_TAG } from './images/vision-tag.ts';
 export { md } from './markdown/render.ts';
 export { type MdStream, streamMd } from './markdown/stream.ts';
 export {
@@ -25,3 +26,12 @@ export {
 } from './steps/chat-runview.ts';
 export { runViewHtml, stepsHtml } from './steps/step-rows.ts';
 export { elapsedText, stepText } from './steps/step-texts.ts';
+export {
+  offerContinue,
+  offerRegenerate,
+  offerRetry,
+  offerReturn,
+  offerWaysOn,
+  TURN_ACTION,
+  type TurnAction,
+} from './turn-actions.ts';

@@ -4,8 +4,8 @@ import { store } from '#kit';
 import { replyModes } from '../../data/chat/chat.ts';
 import { S, sessionKey } from '../chat-state.ts';
 import { syncSkillsUi } from '../composer/chat-skills.ts';
+import { type Popup, popup } from '../controls/popup.ts';
 import { $ } from '../messages/index.ts';
-import { type Popup, popup } from '../screen/popup.ts';
 
 type ModeRow = Pick<ReplyModeChoice, 'id' | 'label'> & { desc?: string };
 

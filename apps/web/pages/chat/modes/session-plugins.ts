@@ -4,8 +4,8 @@ import type { PluginSummary } from '#contracts/plugins';
 import { store } from '#kit';
 import { pluginLibrary } from '../../data/client/plugins.ts';
 import { S, sessionKey } from '../chat-state.ts';
+import { popup } from '../controls/popup.ts';
 import { $ } from '../messages/index.ts';
-import { popup } from '../screen/popup.ts';
 
 const storeKey = (sessionId = S.sessionId) => `davudov.plugins.${sessionKey(sessionId)}`;
 

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { mount } from '#kit';
-import { $, addNotice, refocus } from '../messages/index.ts';
+import { refocus } from '../controls/refocus.ts';
+import { $, addNotice } from '../messages/index.ts';
 import type { QueueItem, SendQueue } from '../records.ts';
-import { interruptQueueItem, resumeQueue } from '../turns/composer.ts';
 import {
   clipText,
   currentQueue,
@@ -20,7 +20,16 @@ const CONFIRM_MS = 3000;
 let confirming = '';
 let confirmTimer = 0;
 
-export function initQueueUi(): void {
+/** What goes on with the turns: one message interrupts the current one, or a paused queue is taken up again. */
+interface QueueActions {
+  interrupt(id: string): unknown;
+  resume(): unknown;
+}
+
+let actions: QueueActions;
+
+export function initQueueUi(given: QueueActions): void {
+  actions = given;
   const tray = $('queueTray');
   if (!tray) return;
   const draw = () => {
@@ -49,7 +58,7 @@ function trayOf(queue: SendQueue): TemplateResult {
       ${
         queue.paused
           ? html`<span class="tag warn">队列已暂停</span>
-            <button type="button" class="small" title="继续按顺序发送队列里的消息" @click=${resumeQueue}>继续队列</button>`
+            <button type="button" class="small" title="继续按顺序发送队列里的消息" @click=${actions.resume}>继续队列</button>`
           : nothing
       }
     </div>
@@ -94,7 +103,7 @@ function action(text: string, tip: string, run: () => unknown, disabled = false,
 function interrupt(id: string): void {
   const sure = confirming === id;
   setConfirming(sure ? '' : id);
-  if (sure) interruptQueueItem(id);
+  if (sure) actions.interrupt(id);
 }
 
 function setConfirming(id: string): void {

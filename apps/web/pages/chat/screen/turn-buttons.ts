@@ -1,7 +1,7 @@
-import { $ } from '../messages/index.ts';
+import { $, TURN_ACTION, type TurnAction } from '../messages/index.ts';
 import { attachJob } from '../turns/chat-job.ts';
 import { sendAgain } from '../turns/composer.ts';
-import { TURN_ACTION, type TurnAction } from '../turns/turn-actions.ts';
+import { RunView } from '../turns/run-view.ts';
 
 /** Does what the buttons under an ended turn ask for. */
 export function bindTurnActions(): void {
@@ -11,6 +11,7 @@ export function bindTurnActions(): void {
       sendAgain(action.sending, action.instead);
       return;
     }
+    if (!(action.view instanceof RunView)) return;
     action.view.reopen();
     attachJob(action.view);
   });

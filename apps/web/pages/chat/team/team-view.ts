@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { TeamControl } from '#contracts/chat';
 import { type Layer, layer, toast } from '#kit';
+import { moveChoice } from '../controls/choice-keys.ts';
 import { openFile } from '../messages/index.ts';
-import { moveChoice } from '../screen/choice-keys.ts';
 import { orderMembers, safeRelPath, TEAM_STATUS_TEXT, type TeamMember, type TeamStatus } from './team-model.ts';
 import { failureText, roleText, timeText } from './team-texts.ts';
 

@@ -2,8 +2,8 @@ import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, latest, layer } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
+import { moveChoice } from '../controls/choice-keys.ts';
 import { copy, stepsHtml, type TimelineStep, traceJson } from '../messages/index.ts';
-import { moveChoice } from '../screen/choice-keys.ts';
 import { downloadMarkdown, traceFileName, traceMarkdown } from './trace-document.ts';
 import {
   emptyReasonOf,

@@ -1,6 +1,7 @@
 import { tellShell } from '#kit';
 import { S } from '../chat-state.ts';
-import { $, refocus } from '../messages/index.ts';
+import { refocus } from '../controls/refocus.ts';
+import { $ } from '../messages/index.ts';
 import { renderQueue } from '../queue/queue.ts';
 
 const LOOK = {

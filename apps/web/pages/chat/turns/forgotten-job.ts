@@ -1,10 +1,10 @@
 import { failureText } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
-import { mergeHistory } from '../history/history-rows.ts';
+import { CUT_OFF, mergeHistory } from '../history/history-rows.ts';
 import type { HistoryRow, Sending } from '../records.ts';
 import { forgetJob } from './kept.ts';
-import { CUT_OFF, fail, finish } from './run-outcome.ts';
+import { fail, finish } from './run-outcome.ts';
 import type { RunView } from './run-view.ts';
 import { saidBy } from './said.ts';
 

@@ -1,19 +1,27 @@
 import type { JobAgent, TeamControl } from '#contracts/chat';
 import { clockTime } from '#kit';
 import { notifyDone } from '../chat-notify.ts';
-import { S } from '../chat-state.ts';
+import { announce, S } from '../chat-state.ts';
 import { refreshUsage } from '../composer/chat-usage.ts';
 import { type CachedArtifact, remember } from '../history/chat-cache.ts';
 import { attachChangeButton, attachChangeRow } from '../messages/diff/chat-diff.ts';
-import { type ArtifactInput, elapsedText, fmtTok, friendlyError, speaksForItself } from '../messages/index.ts';
+import {
+  type ArtifactInput,
+  elapsedText,
+  fmtTok,
+  friendlyError,
+  offerContinue,
+  offerRegenerate,
+  offerReturn,
+  offerWaysOn,
+  speaksForItself,
+} from '../messages/index.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
 import { isProgrammatic } from '../queue/queue.ts';
 import { applyAgents, cancelRunning } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
 import { keepUnsent } from './kept.ts';
 import type { RunView } from './run-view.ts';
-import { announce } from './session.ts';
-import { offerContinue, offerRegenerate, offerReturn, offerWaysOn } from './turn-actions.ts';
 
 /** How a turn ended, from its `done` event or from the summary of a job that had already ended. */
 export interface RunInfo {
@@ -34,9 +42,6 @@ export interface RunInfo {
   agents?: JobAgent[];
   team?: TeamControl;
 }
-
-/** The error of a turn that went down with the gateway or the agent runtime. */
-export const CUT_OFF = '上一次运行被中断';
 
 /** Ends a view with its turn's outcome. Whoever sees the end first does it: false when the view had already ended. */
 export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {

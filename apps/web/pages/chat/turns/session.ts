@@ -1,5 +1,5 @@
 import { tellShell } from '#kit';
-import { S, sessionKey, setSession } from '../chat-state.ts';
+import { announce, S, sessionKey, setSession } from '../chat-state.ts';
 import { migrateCache } from '../history/chat-cache.ts';
 import { sessionUrl } from '../messages/index.ts';
 import { migrateChoices } from '../modes/chat-modes.ts';
@@ -22,9 +22,4 @@ export function adoptSession(id: string): void {
   forgetJob();
   tellShell({ type: 'davudov:session', id, title: S.lastUserText }, location.origin);
   announce('session-changed', { sessionId: id });
-}
-
-/** Tells the other parts of this page. */
-export function announce(name: string, detail: Record<string, unknown>): void {
-  window.dispatchEvent(new CustomEvent(`davudov:${name}`, { detail }));
 }

@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { AskAnswer } from '#contracts/chat';
-import { refocus } from '../conversation.ts';
+import { refocus } from '../../controls/refocus.ts';
 import {
   type AskAction,
   type AskPanelState,

@@ -1,4 +1,4 @@
-import { refocus } from '../messages/index.ts';
+import { refocus } from './refocus.ts';
 
 const EDGE = 8;
 

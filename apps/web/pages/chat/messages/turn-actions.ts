@@ -2,16 +2,24 @@ import { html, nothing, render, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { goToPage } from '../../client/index.ts';
 import { S } from '../chat-state.ts';
-import { ICON_REGEN } from '../messages/index.ts';
 import type { Sending, SendPayload } from '../records.ts';
-import type { RunView } from './run-view.ts';
+import type { ArtifactInput } from './artifacts/artifact-records.ts';
+import { ICON_REGEN } from './icons.ts';
+
+interface EndedTurn {
+  bubble: HTMLElement;
+  jobId: string;
+  sending: Sending | undefined;
+  answer: string;
+  artifacts: ArtifactInput[];
+}
 
 /** What the buttons under an ended turn ask for. The entry hears them on the message list. */
 export type TurnAction =
   /** To send, with the bubble that makes room for the new answer. */
   | { sending: Sending; instead?: HTMLElement }
   /** To follow again. */
-  | { view: RunView };
+  | { view: EndedTurn };
 
 export const TURN_ACTION = 'turn-action';
 
@@ -31,12 +39,12 @@ export function offerRegenerate(bubble: HTMLElement, turn: SendPayload): void {
 }
 
 /** A turn that was stopped can be carried on. */
-export function offerContinue(view: RunView): void {
+export function offerContinue(view: EndedTurn): void {
   addButtons(view.bubble, continueButton(view, 'continue'));
 }
 
 /** A turn that failed can be tried again, or carried on; `keyless` when only the model's key was missing. */
-export function offerWaysOn(view: RunView, isPlan: boolean, keyless: boolean): void {
+export function offerWaysOn(view: EndedTurn, isPlan: boolean, keyless: boolean): void {
   addButtons(
     view.bubble,
     html`${retryButton(view.bubble, view.sending?.turn, '重试')}
@@ -46,7 +54,7 @@ export function offerWaysOn(view: RunView, isPlan: boolean, keyless: boolean): v
 }
 
 /** A turn that the page lost can be followed again. One that never reached the gateway has nothing to go back to. */
-export function offerReturn(view: RunView): void {
+export function offerReturn(view: EndedTurn): void {
   const { bubble, jobId, sending } = view;
   const again = () => ask(bubble, jobId || !sending ? { view } : { sending, instead: bubble });
   addButtons(bubble, html`<button type="button" class="msg-resume" @click=${again}>再试一次</button>`);
@@ -85,7 +93,7 @@ const CONTINUE = {
 };
 
 /** Goes on from what the turn had produced. Without any of that the button says why it cannot. */
-function continueButton(view: RunView, kind: 'continue' | 'resume'): TemplateResult {
+function continueButton(view: EndedTurn, kind: 'continue' | 'resume'): TemplateResult {
   const { name, text, ready, empty } = CONTINUE[kind];
   const continueFrom = clipContinueFrom(view.answer);
   const written = view.artifacts.filter((artifact) => artifact.source === 'write');
