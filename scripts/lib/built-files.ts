@@ -1,9 +1,10 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { OutputFile } from 'esbuild';
-import { replaceFile } from '#common/files';
+import { readJson, replaceFile } from '#common/files';
+import { isRecord } from '#common/text';
 
-/** Whoever runs an earlier build, such as a page that is open, may still ask for its scripts. */
+/** So long after a build whoever runs the one before it, such as a page that is open, may still ask for its scripts. */
 const KEPT_MS = 60 * 60_000;
 
 /** For `chunkNames`: the parts that several scripts share. */
@@ -17,15 +18,21 @@ export function deliverScripts(files: OutputFile[], folder: string): void {
   const isShared = ({ path: file }: OutputFile) => path.basename(path.dirname(file)) === 'shared';
   for (const file of files.filter(isShared)) writeChanged(file.path, file.text);
   for (const file of files) writeChanged(file.path, file.text);
-  const built = new Set(files.map((file) => file.path));
-  for (const file of fs.globSync('**/*.{js,mjs,map}', { cwd: folder }).map((name) => path.join(folder, name))) {
-    if (!built.has(file) && isLeft(file)) fs.rmSync(file, { force: true });
-  }
+  deleteReplaced(new Set(files.map((file) => path.relative(folder, file.path))), folder);
 }
 
-function isLeft(file: string): boolean {
-  const state = fs.statSync(file, { throwIfNoEntry: false });
-  return state !== undefined && Date.now() - state.mtimeMs > KEPT_MS;
+/** A record beside the scripts tells since when each of an earlier build has been replaced. */
+function deleteReplaced(built: Set<string>, folder: string): void {
+  const record = path.join(folder, 'replaced.json');
+  const known = readJson<Record<string, number>>(record, {}, isRecord);
+  const replaced: Record<string, number> = {};
+  for (const name of fs.globSync('**/*.{js,mjs,map}', { cwd: folder })) {
+    if (built.has(name)) continue;
+    const since = known[name] ?? Date.now();
+    if (Date.now() - since > KEPT_MS) fs.rmSync(path.join(folder, name), { force: true });
+    else replaced[name] = since;
+  }
+  writeChanged(record, JSON.stringify(replaced));
 }
 
 /** Leaves alone what is as it should be: a server may be reading it. */
