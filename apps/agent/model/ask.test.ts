@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { modelScript, startModel } from '#tests/doubles/model';
-import { tempDir } from '#tests/support';
+import { serve, tempDir } from '#tests/support';
 import { askModel } from './ask.ts';
 import { keptDoors } from './doors.ts';
 
@@ -49,4 +49,35 @@ test('a model that still loads is asked every ten seconds', async (t) => {
     return model.requests.length === 13;
   });
   assert.equal((await answer).content[0]!.text, '好');
+});
+
+/** Asks an endpoint that answers every question with this text. */
+async function toldBy(t: TestContext, reply: string, key: string) {
+  const url = await serve(t, (_, res) => res.end(reply));
+  return askModel(
+    { doors: keptDoors(tempDir(t), url), key, model: 'm', maxTokens: 100 },
+    { system: 's', messages: [{ role: 'user', content: [{ type: 'text', text: '你好' }] }] },
+    { alive() {}, thinking() {}, text() {} },
+  );
+}
+
+const streamed = (...events: object[]) => events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+
+test('an error that comes with a status of success keeps the key to itself as well', async (t) => {
+  const key = 'sk-0123456789';
+  const fault = { error: { type: 'authentication_error', message: `no such key: ${key}` } };
+  for (const reply of [JSON.stringify(fault), streamed(fault)]) {
+    await assert.rejects(toldBy(t, reply, key), /no such key: \*\*\*\*$/, reply);
+  }
+});
+
+test('an endpoint may leave out how much it has read', async (t) => {
+  const reply = streamed(
+    { type: 'message_start', message: { usage: null } },
+    { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
+    { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '好' } },
+    { type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage: null },
+    { type: 'message_stop' },
+  );
+  assert.equal((await toldBy(t, reply, 'key')).content[0]!.text, '好');
 });

@@ -33,7 +33,7 @@ export async function askModel(
   const underway = goesOn || question.messages.at(-1)!.content.some(({ type }) => type === 'tool_result');
   const waitBeforeNext = patience(underway);
   for (;;) {
-    const reading = new ReplyReader(listener);
+    const reading = new ReplyReader(listener, endpoint.key);
     try {
       await send(endpoint, question, reading, listener);
       const reply = reading.reply();

@@ -26,10 +26,10 @@ export interface ToolCall {
 
 /** What the stream of an answer consists of. */
 export type StreamEvent =
-  | { type: 'message_start'; message?: { usage?: TokenCounts } }
+  | { type: 'message_start'; message?: { usage?: TokenCounts | null } }
   | { type: 'content_block_start'; index: number; content_block: MessageBlock }
   | { type: 'content_block_delta'; index: number; delta: Record<string, string> }
-  | { type: 'message_delta'; delta?: { stop_reason?: string | null }; usage?: TokenCounts }
+  | { type: 'message_delta'; delta?: { stop_reason?: string | null }; usage?: TokenCounts | null }
   | { type: 'message_stop' };
 
 type TokenCounts = Partial<Record<string, number>>;
@@ -48,13 +48,16 @@ export class ReplyReader {
   begun = false;
   ended = false;
   readonly #listener: ReplyListener;
+  readonly #key: string;
   readonly #parts = new Map<number, { block: MessageBlock; input: string }>();
   #inputTokens = 0;
   #outputTokens = 0;
   #stopReason = '';
 
-  constructor(listener: ReplyListener) {
+  /** `key` is the endpoint's, which an error may repeat. */
+  constructor(listener: ReplyListener, key: string) {
     this.#listener = listener;
+    this.#key = key;
   }
 
   /**
@@ -67,18 +70,22 @@ export class ReplyReader {
   ): Promise<void> {
     const lines = splitLines((line) => {
       this.#listener.alive(); // a busy endpoint keeps the line open with comments
-      if (line.startsWith('{')) throw refused(readRefusal(200, line)); // no stream at all
+      if (line.startsWith('{')) throw refused(readRefusal(200, line, this.#key)); // no stream at all
       if (!line.startsWith('data:') || this.ended) return;
       const data = line.slice('data:'.length).trim();
       const event = asRecord(parseJson(data));
-      const refusal = refusalIn(event);
+      const refusal = refusalIn(event, this.#key);
       if (refusal) throw refused(refusal);
       for (const part of eventsOf(event)) this.#take(part);
       this.ended ||= data === '[DONE]';
     });
-    for await (const chunk of reply.on('error', () => {}).iterator({ destroyOnReturn: false })) {
-      lines.write(chunk);
-      if (this.ended) return void reply.resume();
+    try {
+      for await (const chunk of reply.on('error', () => {}).iterator({ destroyOnReturn: false })) {
+        lines.write(chunk);
+        if (this.ended) return;
+      }
+    } finally {
+      reply.resume();
     }
     lines.end();
     this.ended ||= this.#stopReason !== '';
@@ -96,11 +103,11 @@ export class ReplyReader {
   }
 
   /** Many endpoints know only at the end how much they have read. What came from their cache was read as well. */
-  #count(usage: TokenCounts = {}): void {
-    const { input_tokens = 0, cache_read_input_tokens = 0, cache_creation_input_tokens = 0, output_tokens } = usage;
+  #count(usage: TokenCounts | null | undefined): void {
+    const { input_tokens = 0, cache_read_input_tokens = 0, cache_creation_input_tokens = 0 } = usage ?? {};
     const read = input_tokens + cache_read_input_tokens + cache_creation_input_tokens;
     this.#inputTokens = Math.max(read, this.#inputTokens);
-    this.#outputTokens = output_tokens ?? this.#outputTokens;
+    this.#outputTokens = usage?.output_tokens ?? this.#outputTokens;
   }
 
   #start(index: number, block: MessageBlock): void {

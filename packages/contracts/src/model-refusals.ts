@@ -84,11 +84,11 @@ function kindOf(status: number, words: string): RefusalKind {
 }
 
 /** An error that comes when the answer has begun, judged as if it had come before; null for anything else. */
-export function refusalIn(event: Record<string, unknown>): ModelRefusal | null {
+export function refusalIn(event: Record<string, unknown>, key = ''): ModelRefusal | null {
   const isError = event.type === 'error' || event.error || typeof event.message === 'string';
   if (!isError) return null;
   const { code, type } = isRecord(event.error) ? event.error : event;
-  return readRefusal(statusIn(code) ?? statusOf(textOf(type)), JSON.stringify(event));
+  return readRefusal(statusIn(code) ?? statusOf(textOf(type)), JSON.stringify(event), key);
 }
 
 function statusIn(code: unknown): number | undefined {
