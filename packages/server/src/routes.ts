@@ -91,7 +91,8 @@ export function serve<Sent, Given, Caller = unknown>(
 }
 
 /** At once or later, and with a status of its own where need be. */
-type Reply<Data> = Data | Answer<Data> | Promise<Data | Answer<Data>>;
+type Reply<Data> = Outcome<Data> | Promise<Outcome<Data>>;
+type Outcome<Data> = Data | Answer<Data> | RouteError;
 
 interface CallContext<Sent, Caller> extends Omit<RouteContext<Caller>, 'body' | 'query' | 'params'> {
   body: { [Name in NamesOf<Sent>]?: unknown } | null | undefined;
