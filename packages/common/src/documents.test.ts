@@ -59,11 +59,17 @@ test('a damaged document is never replaced unseen', async (t) => {
       strict.change(({ names }) => names.push('b')),
       DamagedDocument,
     );
+    await assert.rejects(
+      strict.changeParts((document) => Object.assign(document, { names: ['b'] })),
+      DamagedDocument,
+    );
     assert.equal(fs.readFileSync(file, 'utf8'), text);
 
     const lenient = documentStore(file, namesIn, { damaged: 'set-aside' });
     assert.deepEqual(lenient.read(), { names: [] });
-    await lenient.change(({ names }) => names.push('b'));
+    await lenient.changeParts((document) => {
+      document.names = ['b'];
+    });
     assert.deepEqual(strict.read(), { names: ['b'] });
     const kept = fs.readdirSync(folder).find((name) => name.startsWith('names.json.damaged-'));
     assert.equal(fs.readFileSync(path.join(folder, kept!), 'utf8'), text);
@@ -103,6 +109,42 @@ test('a file that cannot be read at all is not taken for an empty one', async (t
     store.change(({ names }) => names.push('a')),
     { code: 'EISDIR' },
   );
+});
+
+test('a large document is changed in parts, and written as any other', async (t) => {
+  interface People {
+    names: readonly { name: string; tags: string[] }[];
+    none: readonly string[];
+    by?: string | undefined;
+  }
+  const file = path.join(tempDir(t), 'deep', 'people.json');
+  const check = (found: unknown = { names: [], none: [] }) => found as People;
+  const store = documentStore(file, check, { private: true });
+  const names = Array.from({ length: 450 }, (_, i) => ({ name: `李 ${i}\n"`, tags: i % 2 ? ['a', 'b'] : [] }));
+  const stored = () => fs.readFileSync(file, 'utf8');
+  const asUsual = (document: unknown) => `${JSON.stringify(document, null, 2)}\n`;
+
+  const filling = store.changeParts((people) => {
+    people.names = names;
+  });
+  await nextTurn();
+  assert.throws(() => store.changeNow(() => {}), /is being changed/);
+  await filling;
+  assert.equal(stored(), asUsual({ names, none: [] }));
+  assert.ok(isPrivate(file));
+  assert.throws(() => names[3]!.tags.push('c'), TypeError, 'what was put in is frozen as well');
+
+  const { mtimeNs } = fs.statSync(file, { bigint: true });
+  assert.equal(await store.changeParts((people) => people.names.length), 450);
+  assert.equal(fs.statSync(file, { bigint: true }).mtimeNs, mtimeNs, 'nothing changed, nothing written');
+
+  let times = 0;
+  await store.changeParts((people) => {
+    if (times++ === 0) fs.writeFileSync(file, asUsual({ names: [], none: ['by hand'] }));
+    people.by = 'li';
+  });
+  assert.equal(stored(), asUsual({ names: [], none: ['by hand'], by: 'li' }));
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), ['people.json']);
 });
 
 test('a change at once refuses while another one waits', async (t) => {

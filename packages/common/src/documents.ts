@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { fileVersion, parseJsonFile, replaceFile, setAside, type WriteOptions } from './files.ts';
+import { fileVersion, parseJsonFile, replaceFile, replaceLargeFile, setAside, type WriteOptions } from './files.ts';
 import { serial, whileFileLocked, withFileLock } from './serial.ts';
 import { deepFreeze, describeError, isRecord } from './text.ts';
 
@@ -41,6 +41,12 @@ export interface DocumentStore<T> {
    * something. Nothing is written when it throws or changes nothing. It must not call `change` of the same document.
    */
   change<R>(edit: (document: T) => Promise<R> | R): Promise<R>;
+  /**
+   * The same for a document of many megabytes, so that nothing else waits for it: its lists are written piece by piece.
+   * `edit` gets the frozen records themselves, and puts others in the place of those that it changes. It may be called
+   * again, when somebody has changed the file by hand meanwhile.
+   */
+  changeParts<R>(edit: (document: T) => R): Promise<R>;
   /** The same at once, for callers that can't wait. It fails while a change is under way that waits for something. */
   changeNow<R>(edit: (document: T) => R): R;
   /** Replaces the document, whatever it says. */
@@ -112,14 +118,32 @@ export function documentStore<T>(
     });
   }
 
+  async function changePartsInTurn<R>(edit: (document: T) => R): Promise<R> {
+    const version = fileVersion(place);
+    const { document: found, damaged } = current();
+    if (damaged) return changeInTurn(edit);
+    const document = { ...found };
+    const result = edit(document);
+    if (isSameInParts(found, document)) return result;
+    const isWanted = () => fileVersion(place) === version;
+    if (!(await replaceLargeFile(place, piecesOf(document), { ...options, isWanted }))) return changePartsInTurn(edit);
+    freezeNew(document);
+    remember(place, check, { version: fileVersion(place), document, damaged: false });
+    return result;
+  }
+
   function atOnce<R>(act: () => R): R {
     if (underWay.has(place)) throw new Error(`${place} is being changed`);
     return options.shared ? withFileLock(place, act) : act();
   }
 
+  function current(): { document: T; damaged: boolean } {
+    return cached(place, check, () => deepFreeze(load(options.onDamage)));
+  }
+
   function read(): T {
     try {
-      return cached(place, check, () => deepFreeze(load(options.onDamage).document));
+      return current().document;
     } catch (error) {
       if (options.damaged !== 'set-aside') throw error;
       options.onDamage?.(describeError(error));
@@ -127,15 +151,23 @@ export function documentStore<T>(
     }
   }
 
+  function inTurn<R>(change: () => Promise<R> | R): Promise<R> {
+    return serial(`document:${place}`, async () => {
+      try {
+        return await (options.shared ? whileFileLocked(place, change) : change());
+      } finally {
+        underWay.delete(place);
+      }
+    });
+  }
+
   return {
     read,
-    change: (edit) =>
-      serial(`document:${place}`, async () => {
-        try {
-          return await (options.shared ? whileFileLocked(place, () => changeInTurn(edit)) : changeInTurn(edit));
-        } finally {
-          underWay.delete(place);
-        }
+    change: (edit) => inTurn(() => changeInTurn(edit)),
+    changeParts: (edit) =>
+      inTurn(() => {
+        underWay.add(place);
+        return changePartsInTurn(edit);
       }),
     changeNow: (edit) =>
       atOnce(() => {
@@ -165,16 +197,58 @@ function beginning<T>(file: string, check: DocumentCheck<T>): T {
   return document;
 }
 
-/** What each file said when it was last read, by the function that understands it. */
-const known = new WeakMap<DocumentCheck<unknown>, Map<string, { version: string; document: unknown }>>();
-
-function cached<T>(file: string, check: DocumentCheck<T>, read: () => T): T {
-  const documents = known.get(check) ?? new Map();
-  known.set(check, documents);
-  const version = fileVersion(file);
-  const last = documents.get(file);
-  if (last?.version === version) return last.document;
-  const document = read();
-  documents.set(file, { version, document });
-  return document;
+interface Known<T> {
+  version: string;
+  document: T;
+  damaged: boolean;
 }
+
+/** What each file said when it was last read, by the function that understands it. */
+const known = new WeakMap<DocumentCheck<unknown>, Map<string, Known<unknown>>>();
+
+function cached<T>(file: string, check: DocumentCheck<T>, read: () => Omit<Known<T>, 'version'>): Known<T> {
+  const version = fileVersion(file);
+  const last = known.get(check)?.get(file) as Known<T> | undefined;
+  return last?.version === version ? last : remember(file, check, { version, ...read() });
+}
+
+function remember<T>(file: string, check: DocumentCheck<T>, state: Known<T>): Known<T> {
+  const documents = known.get(check) ?? new Map<string, Known<unknown>>();
+  known.set(check, documents.set(file, state));
+  return state;
+}
+
+function isSameInParts<T>(one: T, other: T): boolean {
+  const names = Object.keys({ ...one, ...other } as object) as (keyof T)[];
+  return names.every((name) => one[name] === other[name]);
+}
+
+/** Stops at what is frozen already: most records of a large document are the old ones. */
+function freezeNew(value: unknown): void {
+  if (Object.isFrozen(value)) return;
+  Object.freeze(value);
+  Object.values(value as object).forEach(freezeNew);
+}
+
+const RECORDS_AT_ONCE = 200;
+
+/** The document as it is always written, some hundred records of its lists at a time. */
+function* piecesOf(document: unknown): Generator<string> {
+  const parts = Object.entries(document as object).filter(([, value]) => value !== undefined);
+  for (const [i, [name, value]] of parts.entries()) {
+    yield `${i === 0 ? '{' : ','}\n  ${JSON.stringify(name)}: `;
+    if (Array.isArray(value) && value.length > 0) yield* listPieces(value);
+    else yield indented(value);
+  }
+  yield parts.length === 0 ? '{}\n' : '\n}\n';
+}
+
+function* listPieces(records: readonly unknown[]): Generator<string> {
+  for (let from = 0; from < records.length; from += RECORDS_AT_ONCE) {
+    const list = indented(records.slice(from, from + RECORDS_AT_ONCE));
+    yield (from === 0 ? '[' : ',') + list.slice(1, -']'.length).trimEnd();
+  }
+  yield '\n  ]';
+}
+
+const indented = (value: unknown) => JSON.stringify(value, null, 2).replaceAll('\n', '\n  ');

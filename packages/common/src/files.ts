@@ -19,10 +19,9 @@ export interface ReplaceOptions extends WriteOptions {
 
 /** Replaces a file whole or not at all, creating its folder. The new file has the rights of the old one. */
 export function replaceFile(file: string, data: string | Uint8Array, options: ReplaceOptions = {}): void {
-  const temporary = `${remainsOf(file, options)}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
-  const rights = (fs.statSync(file, { throwIfNoEntry: false })?.mode ?? 0o644) & 0o777;
+  const temporary = temporaryOf(file, options);
   try {
-    const handle = openToWrite(temporary, 'w', options.private ? 0o600 : rights);
+    const handle = openToWrite(temporary, 'w', rightsFor(file, options));
     try {
       fs.writeFileSync(handle, data);
       if (options.flush !== false) fs.fsyncSync(handle);
@@ -34,6 +33,37 @@ export function replaceFile(file: string, data: string | Uint8Array, options: Re
     fs.rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+/**
+ * The same for many megabytes, while other work goes on: whoever reads the old file gets it to its end. `isWanted` is
+ * asked when everything is written; false leaves the old file as it is.
+ */
+export async function replaceLargeFile(
+  file: string,
+  data: string | Uint8Array | Iterable<string>,
+  { isWanted = () => true, ...options }: WriteOptions & { isWanted?(): boolean } = {},
+): Promise<boolean> {
+  const temporary = temporaryOf(file, options);
+  try {
+    await fs.promises.mkdir(path.dirname(file), { recursive: true });
+    await fs.promises.writeFile(temporary, data, { mode: rightsFor(file, options), flush: true });
+    const wanted = isWanted();
+    if (wanted) patiently(() => fs.renameSync(temporary, file));
+    else fs.rmSync(temporary);
+    return wanted;
+  } catch (error) {
+    await fs.promises.rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+function temporaryOf(file: string, options: WriteOptions): string {
+  return `${remainsOf(file, options)}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
+}
+
+function rightsFor(file: string, options: WriteOptions): number {
+  return options.private ? 0o600 : (fs.statSync(file, { throwIfNoEntry: false })?.mode ?? 0o644) & 0o777;
 }
 
 /** Opens a file, and makes its folder where there is none. Asking for the folder first would cost each write its time. */

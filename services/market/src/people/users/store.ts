@@ -1,7 +1,5 @@
-import { randomBytes } from 'node:crypto';
-import fs from 'node:fs';
 import path from 'node:path';
-import { asRecord, deepFreeze, documentStore, fileVersion, isAbsent, isRecord, patiently, serial } from '#common';
+import { asRecord, type DocumentStore, documentStore, isAbsent, isRecord } from '#common';
 import { type KeptSession, sessionFinder, sessionsIn } from '../kept-sessions.ts';
 import { normalizeUser, type User } from './record.ts';
 
@@ -17,41 +15,14 @@ export interface People {
 }
 
 /** Damaged accounts are neither read nor written until somebody has mended the file. */
-export function readPeople(dataRoot: string): People {
-  const file = fileIn(dataRoot);
-  const own = written.get(file);
-  if (own?.version === fileVersion(file)) return own.people;
-  return documentStore(file, asPeople, { private: true }).read();
-}
-
-/** What this process has last written to each file. */
-const written = new Map<string, { version: string; people: People }>();
+export const readPeople = (dataRoot: string): People => peopleIn(dataRoot).read();
 
 /**
  * One change at a time; nothing is written when `edit` throws. The records belong to everybody: `edit` puts others in
- * their place. The file may have many megabytes, so it is written piece by piece and holds up no request.
+ * their place. The file may have many megabytes, and no request waits while it is written.
  */
-export function changePeople<R>(dataRoot: string, edit: (people: People) => R): Promise<R> {
-  const file = fileIn(dataRoot);
-  return serial(`people:${file}`, () => change());
-
-  async function change(): Promise<R> {
-    const version = fileVersion(file);
-    const people = { ...readPeople(dataRoot) };
-    const { users, sessions } = people;
-    const result = edit(people);
-    if (people.users === users && people.sessions === sessions) return result;
-    const next = await writeBeside(file, piecesOf(people));
-    if (fileVersion(file) !== version) {
-      fs.rmSync(next);
-      return change(); // somebody has changed it by hand in the meantime
-    }
-    patiently(() => fs.renameSync(next, file));
-    for (const record of [...people.users, ...people.sessions]) if (!Object.isFrozen(record)) deepFreeze(record);
-    written.set(file, { version: fileVersion(file), people });
-    return result;
-  }
-}
+export const changePeople = <R>(dataRoot: string, edit: (people: People) => R): Promise<R> =>
+  peopleIn(dataRoot).changeParts(edit);
 
 /** A copy of an account, already in its place, to be changed at will. */
 export function editUser(people: People, id: string): User | undefined {
@@ -61,7 +32,9 @@ export function editUser(people: People, id: string): User | undefined {
   return copy;
 }
 
-const fileIn = (dataRoot: string) => path.join(path.resolve(dataRoot), 'users.json');
+function peopleIn(dataRoot: string): DocumentStore<People> {
+  return documentStore(path.join(dataRoot, 'users.json'), asPeople, { private: true });
+}
 
 function asPeople(found: unknown = {}): People | null {
   const { users, sessions } = asRecord(found);
@@ -71,36 +44,6 @@ function asPeople(found: unknown = {}): People | null {
     users: ((users as Partial<User>[] | undefined) ?? []).map(normalizeUser),
     sessions: sessionsIn<UserSession>(sessions),
   };
-}
-
-async function writeBeside(file: string, pieces: Iterable<string>): Promise<string> {
-  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
-  try {
-    await fs.promises.mkdir(path.dirname(file), { recursive: true });
-    await fs.promises.writeFile(temporary, pieces, { mode: 0o600, flush: true });
-    return temporary;
-  } catch (error) {
-    await fs.promises.rm(temporary, { force: true });
-    throw error;
-  }
-}
-
-/** The document as indented JSON, some hundred records at a time. */
-function* piecesOf({ users, sessions }: People): Generator<string> {
-  yield '{\n  "users": [';
-  yield* recordTexts(users);
-  yield '\n  ],\n  "sessions": [';
-  yield* recordTexts(sessions);
-  yield '\n  ]\n}\n';
-}
-
-const AT_ONCE = 200;
-
-function* recordTexts(records: readonly object[]): Generator<string> {
-  for (let from = 0; from < records.length; from += AT_ONCE) {
-    const texts = records.slice(from, from + AT_ONCE).map((record) => JSON.stringify(record, null, 2));
-    yield `${from > 0 ? ',' : ''}\n${texts.join(',\n')}`.replaceAll('\n', '\n    ');
-  }
 }
 
 interface PeopleIndex {
