@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { Brand } from './settings.ts';
 
 export interface SelfCheckItem {
@@ -135,3 +136,24 @@ export interface FeedbackText {
 }
 
 export type FeedbackRecord = RatingRecord | FeedbackText;
+
+export interface FeedbackReply {
+  ok: true;
+  /** Only ratings have one. */
+  id: string | null;
+  record: FeedbackRecord;
+}
+
+/** What the user thinks of an answer. */
+export type Rating = Omit<RatingRecord, 'id'>;
+
+export const sendFeedback = call<Rating | Omit<FeedbackText, 'at'>, FeedbackReply>('POST', '/feedback');
+
+/** This client's version and how it came to it. */
+export const aboutInfo = call<null, AboutInfo>('GET', '/about');
+
+/** Whether this installation works. Nothing is changed. */
+export const selfCheck = call<null, SelfCheckReport>('GET', '/selfcheck');
+
+/** What the agent was used for in the last days, counted from the files of its sessions. */
+export const usageSummary = call<{ days: number }, UsageSummary>('GET', '/usage/summary');

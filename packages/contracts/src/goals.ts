@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 /** All times are whole milliseconds since 1970. */
 
 export const GOAL_STATUS = ['active', 'paused', 'completed', 'abandoned'] as const;
@@ -44,7 +46,12 @@ export interface GoalView extends SessionGoal {
 
 export type GoalAction = 'pause' | 'resume' | 'abandon' | 'complete' | 'edit';
 
-/** What the goal routes answer. */
+export type GoalText = Pick<SessionGoal, 'objective' | 'acceptance' | 'maxRounds'>;
+
+/** What the page says of a round that has ended. */
+export type GoalRoundReport = Pick<GoalRound, 'done' | 'reason' | 'summary'>;
+
+/** What is told of a session's goal. */
 export interface GoalReply {
   /** Null when the session has none. */
   goal: GoalView | null;
@@ -65,3 +72,11 @@ export interface GoalVerdict {
   /** How it was written; empty when there is none. */
   source: 'prefix' | 'mark' | 'fence' | '';
 }
+
+export const sessionGoal = call<null, GoalReply>('GET', '/sessions/:id/goal');
+export const setGoal = call<GoalText, GoalReply>('POST', '/sessions/:id/goal');
+
+/** The texts count for `edit` alone. */
+export const changeGoal = call<{ action: GoalAction } & Partial<GoalText>, GoalReply>('PATCH', '/sessions/:id/goal');
+
+export const recordRound = call<GoalRoundReport, GoalRoundReply>('POST', '/sessions/:id/goal/round');

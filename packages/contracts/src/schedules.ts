@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { Damaged } from './settings.ts';
 
 /** All times are whole milliseconds since 1970; 0 means none. */
@@ -57,6 +58,16 @@ export interface ScheduleView {
   missedAt: number;
 }
 
+/** What the user says of a task. */
+export type TaskText = Pick<ScheduleView, 'name' | 'expression' | 'prompt'>;
+
+export interface TaskRequest extends TaskText {
+  /** Comes before the expression. */
+  everyMinutes?: number;
+  /** True when left out of a new task. */
+  enabled?: boolean;
+}
+
 export interface ScheduleList extends Damaged {
   /** Scheduled tasks are switched on in the settings. */
   enabled: boolean;
@@ -110,3 +121,25 @@ export interface ScheduleReport {
   message: string;
   at?: number;
 }
+
+export const listTasks = call<null, ScheduleList>('GET', '/schedules');
+
+/** Whether a rule can be read, and when it would run next. */
+export const checkRule = call<{ expr: string }, ScheduleCheck>('GET', '/schedules/validate');
+
+export const createTask = call<TaskRequest, { item: ScheduleView }>('POST', '/schedules');
+
+/** What is left out stays as it is. */
+export const editTask = call<Partial<TaskRequest>, { item: ScheduleView }>('PUT', '/schedules/:id');
+export const deleteTask = call<null, { removed: true }>('DELETE', '/schedules/:id');
+
+/** Lets it run as soon as the chat page asks for work. */
+export const runTask = call<null, { item: ScheduleView; note: string }>('POST', '/schedules/:id/run');
+export const enableTask = call<{ enabled: boolean }, { item: ScheduleView }>('POST', '/schedules/:id/enable');
+
+/** Tells that a chat page is open, which is where due tasks run. */
+export const notePresence = call<{ sessionId: string }, RunnerState>('POST', '/client/presence');
+
+/** Takes the runs that wait for the chat page. */
+export const takeDue = call<{ sessionId: string }, DueList>('GET', '/schedules/due');
+export const reportRun = call<ScheduleReport, { item: ScheduleView }>('POST', '/schedules/:id/report');

@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { AttachmentKind } from './chat.ts';
 
 /** A file that the user attached, as the page and the agent find it again. */
@@ -23,3 +24,9 @@ export interface OcrResult {
   error?: string | null;
   stderr?: string | null;
 }
+
+/** Puts a file into the agent's workspace. */
+export const uploadFile = call<{ name: string; mime: string; dataBase64: string }, UploadResult>('POST', '/upload');
+
+/** Reads the text in an image of the workspace; with `force`, also one that was read before. */
+export const recogniseText = call<{ relPath: string; path?: string; force?: boolean }, OcrResult>('POST', '/ocr');

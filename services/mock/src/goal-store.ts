@@ -18,6 +18,13 @@ export interface GoalInput {
   maxRounds?: unknown;
 }
 
+/** What a request says of a round that has ended. */
+export interface RoundInput {
+  done?: unknown;
+  reason?: unknown;
+  summary?: unknown;
+}
+
 export function goalKey(sessionId: string): string {
   return `goal:${sessionId}`;
 }
@@ -102,7 +109,7 @@ export function updateGoal(
 /** Adds a finished round, whatever the goal's status: the page may have paused it while the round was running. */
 export function recordRound(
   sessionId: string,
-  report: { done?: unknown; reason?: unknown; summary?: unknown },
+  report: RoundInput,
   now = Date.now(),
 ): Promise<{ goal: SessionGoal; round: GoalRound; limitReached: boolean }> {
   return serial(goalKey(sessionId), async () => {

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import type { ScheduleCheck, ScheduleView } from '#contracts/schedules';
+import type { ScheduleCheck, ScheduleView, TaskText } from '#contracts/schedules';
 import { failureText, latest } from '#kit';
-import { checkRule, saveTask, type TaskText } from '../data/chat/schedules.ts';
+import { checkRule, saveTask } from '../data/chat/schedules.ts';
 
 const NAME_MAX = 120;
 const PRESETS = ['每天 9:00', '工作日 18:00', '每 30 分钟', '每天 8:30'];

@@ -1,5 +1,6 @@
 import { asRecord, textOf } from '#common';
-import { type Envelope, route, routeGroup } from '#server';
+import { type FeedbackRecord, type FeedbackReply, sendFeedback } from '#contracts/diagnostics';
+import { type Envelope, route, routeGroup, serve } from '#server';
 import { recentFeedback, takeFeedback } from '../diagnostics/feedback.ts';
 import { featureForm } from '../http.ts';
 
@@ -13,9 +14,10 @@ const feedbackForm: Envelope = {
 };
 
 export const routes = routeGroup({ envelope: feedbackForm }, [
-  route('POST', '/feedback', {}, ({ req, body }) => {
-    const record = takeFeedback(asRecord(body), textOf(req.headers['x-app-id']));
-    return { ok: true, id: 'id' in record ? record.id : null, record };
-  }),
+  serve(sendFeedback, {}, ({ req, body }) => replyOf(takeFeedback(asRecord(body), textOf(req.headers['x-app-id'])))),
   route('GET', '/feedback', {}, () => recentFeedback()),
 ]);
+
+function replyOf(record: FeedbackRecord): FeedbackReply {
+  return { ok: true, id: 'id' in record ? record.id : null, record };
+}

@@ -1,7 +1,18 @@
+import type { IncomingMessage } from 'node:http';
 import { asRecord, describeError, Refusal, textOf } from '#common';
 import type { GoalReply, GoalRoundReply, SessionGoal } from '#contracts/goals';
-import { type RouteContext, route, routeGroup } from '#server';
-import { createGoal, GOAL_MAX_ROUNDS, goalView, readGoal, recordRound, updateGoal } from '../goal-store.ts';
+import * as calls from '#contracts/goals';
+import { route, routeGroup, serve } from '#server';
+import {
+  createGoal,
+  GOAL_MAX_ROUNDS,
+  type GoalInput,
+  goalView,
+  type RoundInput,
+  readGoal,
+  recordRound,
+  updateGoal,
+} from '../goal-store.ts';
 import { parseGoalVerdict } from '../goal-verdict.ts';
 import { auditGoal } from '../goals/goal-audit.ts';
 import { reasonCodeForm } from '../http.ts';
@@ -20,28 +31,31 @@ const CREATION_WORDS = { ...WORDS, objective_required: '先写一句"要达成�
 
 export const routes = routeGroup({ envelope: reasonCodeForm }, [
   route('GET', '/goal/verdict', {}, ({ query }) => parseGoalVerdict(query.text ?? '')),
-  route('GET', '/sessions/:id/goal', {}, async ({ params }) => replyOf(await readGoal(params.id!))),
-  route('POST', '/sessions/:id/goal', {}, (ctx) => worded(create(ctx), '目标保存失败', CREATION_WORDS)),
-  route('PATCH', '/sessions/:id/goal', {}, (ctx) => worded(change(ctx), '目标更新失败')),
-  route('POST', '/sessions/:id/goal/round', {}, (ctx) => worded(addRound(ctx), '轮次记录失败')),
+  serve(calls.sessionGoal, {}, async ({ params }) => replyOf(await readGoal(params.id))),
+  serve(calls.setGoal, {}, ({ req, params, body }) =>
+    worded(create(req, params.id, body ?? {}), '目标保存失败', CREATION_WORDS),
+  ),
+  serve(calls.changeGoal, {}, ({ req, params, body }) =>
+    worded(change(req, params.id, textOf(body?.action), body ?? {}), '目标更新失败'),
+  ),
+  serve(calls.recordRound, {}, ({ req, params, body }) => worded(addRound(req, params.id, body ?? {}), '轮次记录失败')),
 ]);
 
-async function create({ req, params, body }: RouteContext): Promise<GoalReply> {
-  const goal = await createGoal(params.id!, body ?? {});
-  auditGoal(req, params.id!, 'create', goal);
+async function create(req: IncomingMessage, id: string, input: GoalInput): Promise<GoalReply> {
+  const goal = await createGoal(id, input);
+  auditGoal(req, id, 'create', goal);
   return replyOf(goal);
 }
 
-async function change({ req, params, body }: RouteContext): Promise<GoalReply> {
-  const action = textOf(body?.action);
-  const goal = await updateGoal(params.id!, action, body ?? {});
-  auditGoal(req, params.id!, action, goal);
+async function change(req: IncomingMessage, id: string, action: string, input: GoalInput): Promise<GoalReply> {
+  const goal = await updateGoal(id, action, input);
+  auditGoal(req, id, action, goal);
   return replyOf(goal);
 }
 
-async function addRound({ req, params, body }: RouteContext): Promise<GoalRoundReply> {
-  const { goal, round, limitReached } = await recordRound(params.id!, body ?? {});
-  auditGoal(req, params.id!, 'round', goal, {
+async function addRound(req: IncomingMessage, id: string, report: RoundInput): Promise<GoalRoundReply> {
+  const { goal, round, limitReached } = await recordRound(id, report);
+  auditGoal(req, id, 'round', goal, {
     round: round.n,
     done: round.done,
     limitReached,

@@ -1,6 +1,7 @@
 import { describeError, textOf } from '#common';
 import type { DueList, RunnerState, ScheduleItem, ScheduleView } from '#contracts/schedules';
-import { type RouteContext, route, routeGroup } from '#server';
+import * as calls from '#contracts/schedules';
+import { route, routeGroup, serve } from '#server';
 import { reasonForm } from '../http.ts';
 import {
   consumeDue,
@@ -25,22 +26,20 @@ import {
 } from '../schedules/tasks.ts';
 
 export const routes = routeGroup({ envelope: reasonForm }, [
-  route('GET', '/schedules', {}, listTasks),
-  route('GET', '/schedules/validate', {}, ({ query }) => checkExpression(query.expr ?? '')),
-  route('GET', '/schedules/due', {}, ({ query }) => takeDue(query.sessionId ?? '')),
-  route('POST', '/client/presence', {}, notePage),
-  route('POST', '/schedules', {}, ({ body }) => shown(createTask(body ?? {}))),
-  route('PUT', '/schedules/:id', {}, ({ params, body }) => shown(editTask(params.id!, body ?? {}))),
-  route('DELETE', '/schedules/:id', {}, ({ params }) => removeTask(params.id!)),
-  route('POST', '/schedules/:id/run', {}, ({ params }) => ({
-    ...shown(runTask(params.id!)),
+  serve(calls.listTasks, {}, listTasks),
+  serve(calls.checkRule, {}, ({ query }) => checkExpression(query.expr ?? '')),
+  serve(calls.takeDue, {}, ({ query }) => takeDue(query.sessionId ?? '')),
+  serve(calls.notePresence, {}, ({ body }) => notePage(textOf(body?.sessionId))),
+  serve(calls.createTask, {}, ({ body }) => shown(createTask(body ?? {}))),
+  serve(calls.editTask, {}, ({ params, body }) => shown(editTask(params.id, body ?? {}))),
+  serve(calls.deleteTask, {}, ({ params }) => removeTask(params.id)),
+  serve(calls.runTask, {}, ({ params }) => ({
+    ...shown(runTask(params.id)),
     note: '已排入执行队列，回到对话页会立刻跑一轮',
   })),
-  route('POST', '/schedules/:id/enable', {}, ({ params, body }) =>
-    shown(enableTask(params.id!, Boolean(body?.enabled))),
-  ),
-  route('POST', '/schedules/:id/report', {}, ({ params, body }) => {
-    const item = reportRun(params.id!, body ?? {});
+  serve(calls.enableTask, {}, ({ params, body }) => shown(enableTask(params.id, Boolean(body?.enabled)))),
+  serve(calls.reportRun, {}, ({ params, body }) => {
+    const item = reportRun(params.id, body ?? {});
     if (item) return shown(item);
     throw unknownTask();
   }),
@@ -64,8 +63,8 @@ function takeDue(sessionId: string): DueList {
 }
 
 /** The chat page says that it is open; what has come due need not wait for the next step of the timer. */
-function notePage({ body }: RouteContext): RunnerState {
-  notePresence(textOf(body?.sessionId));
+function notePage(sessionId: string): RunnerState {
+  notePresence(sessionId);
   try {
     tickOnce({ present: true });
   } catch (error) {

@@ -1,7 +1,7 @@
 import { ATTACHMENT_KINDS } from '#contracts/chat';
-import type { UploadResult } from '#contracts/uploads';
+import * as calls from '#contracts/uploads';
 import { readWorkspaceDir } from '#profile';
-import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import { type Answer, answer, type RouteContext, route, routeGroup, serve } from '#server';
 import { featureForm } from '../http.ts';
 import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts';
 
@@ -9,20 +9,19 @@ import { readUpload, storeUpload, UPLOAD_MAX_BYTES } from '../uploads/uploads.ts
 const UPLOAD_BODY_MAX = 34 << 20;
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('POST', '/upload', { limit: UPLOAD_BODY_MAX }, store),
+  serve(calls.uploadFile, { limit: UPLOAD_BODY_MAX }, ({ body }) =>
+    storeUpload({ name: wordsOf(body?.name), mime: wordsOf(body?.mime), dataBase64: wordsOf(body?.dataBase64) }),
+  ),
   // Image and video elements of a page cannot send an authorization header.
-  route('GET', '/uploads/:name', { public: true }, serve),
+  route('GET', '/uploads/:name', { public: true }, showFile),
   route('GET', '/upload/limits', {}, limits),
 ]);
 
-function store({ body }: RouteContext): Promise<UploadResult> {
-  const [name, mime, dataBase64] = [body?.name, body?.mime, body?.dataBase64].map((value) =>
-    typeof value === 'string' ? value : '',
-  ) as [string, string, string];
-  return storeUpload({ name, mime, dataBase64 });
+function wordsOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
 }
 
-async function serve({ params }: RouteContext): Promise<Answer> {
+async function showFile({ params }: RouteContext): Promise<Answer> {
   const { bytes, type, download } = await readUpload(params.name!);
   const headers = { 'content-type': type, 'cache-control': 'private, max-age=3600' };
   return answer({ headers: download ? { ...headers, 'content-disposition': 'attachment' } : headers, body: bytes });

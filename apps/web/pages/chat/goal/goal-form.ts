@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit';
-import type { GoalView } from '#contracts/goals';
-import { changeGoal, type GoalText, setGoal } from '../../data/chat/goals.ts';
+import type { GoalText, GoalView } from '#contracts/goals';
+import { changeGoal, setGoal } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { $, addNotice } from '../messages/index.ts';
 import { accepted, goalState, queueRound, renderGoalBar } from './goal-state.ts';

@@ -1,32 +1,9 @@
-import type { GoalAction, GoalReply, GoalRoundReply } from '#contracts/goals';
-import type { Reply } from '#kit';
-import { askGateway, path } from '../gateway.ts';
+import type { GoalAction, GoalRoundReport, GoalText } from '#contracts/goals';
+import * as calls from '#contracts/goals';
+import { askGateway } from '../gateway.ts';
 
-export interface GoalText {
-  objective: string;
-  acceptance: string;
-  maxRounds: number;
-}
-
-/** What the page says of a round that has ended. */
-export interface GoalRoundReport {
-  done: boolean;
-  reason: string;
-  summary: string;
-}
-
-export function sessionGoal(sessionId: string): Promise<Reply<GoalReply>> {
-  return askGateway(path`/sessions/${sessionId}/goal`);
-}
-
-export function setGoal(sessionId: string, goal: GoalText): Promise<Reply<GoalReply>> {
-  return askGateway(path`/sessions/${sessionId}/goal`, { body: goal });
-}
-
-export function changeGoal(sessionId: string, action: GoalAction, edit?: GoalText): Promise<Reply<GoalReply>> {
-  return askGateway(path`/sessions/${sessionId}/goal`, { method: 'PATCH', body: { action, ...edit } });
-}
-
-export function recordRound(sessionId: string, round: GoalRoundReport): Promise<Reply<GoalRoundReply>> {
-  return askGateway(path`/sessions/${sessionId}/goal/round`, { body: round });
-}
+export const sessionGoal = (id: string) => askGateway(calls.sessionGoal, { id });
+export const setGoal = (id: string, goal: GoalText) => askGateway(calls.setGoal, { id }, goal);
+export const changeGoal = (id: string, action: GoalAction, edit?: GoalText) =>
+  askGateway(calls.changeGoal, { id }, { action, ...edit });
+export const recordRound = (id: string, round: GoalRoundReport) => askGateway(calls.recordRound, { id }, round);

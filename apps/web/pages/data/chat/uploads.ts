@@ -1,5 +1,4 @@
-import type { OcrResult, UploadResult } from '#contracts/uploads';
-import type { Reply } from '#kit';
+import * as calls from '#contracts/uploads';
 import { askGateway, gateway, path } from '../gateway.ts';
 
 const UPLOAD_MS = 120_000;
@@ -11,15 +10,7 @@ export function uploadUrl(name: string): string {
   return gateway() + path`/uploads/${name}`;
 }
 
-/** Puts a file into the agent's workspace. */
-export function uploadFile(
-  file: { name: string; mime: string; dataBase64: string },
-  signal?: AbortSignal,
-): Promise<Reply<UploadResult>> {
-  return askGateway('/upload', { body: file, timeoutMs: UPLOAD_MS, signal });
-}
-
-/** Reads the text in an uploaded image. */
-export function recogniseText(relPath: string, signal?: AbortSignal): Promise<Reply<OcrResult>> {
-  return askGateway('/ocr', { body: { relPath }, timeoutMs: OCR_MS, signal });
-}
+export const uploadFile = (file: { name: string; mime: string; dataBase64: string }, signal?: AbortSignal) =>
+  askGateway(calls.uploadFile, {}, file, { timeoutMs: UPLOAD_MS, signal });
+export const recogniseText = (relPath: string, signal?: AbortSignal) =>
+  askGateway(calls.recogniseText, {}, { relPath }, { timeoutMs: OCR_MS, signal });

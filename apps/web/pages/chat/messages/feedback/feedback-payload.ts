@@ -1,12 +1,12 @@
 import { cutPoints } from '#common/text';
-import type { Feedback } from '../../../data/chat/feedback.ts';
+import type { Rating } from '#contracts/diagnostics';
 
 export const FB_REASONS = ['答非所问', '事实错误', '太长', '其他'];
 export const FB_TEXT_MAX = 500;
 export const FB_NOTE_MAX = 500;
 export const FB_REASON_MAX = 100;
 
-type FeedbackInput = { kind?: string } & Partial<Omit<Feedback, 'kind'>>;
+type FeedbackInput = { kind?: string } & Partial<Omit<Rating, 'kind'>>;
 
 /** A kind that is neither is refused, never taken for a like. */
 interface BadKind {
@@ -14,7 +14,7 @@ interface BadKind {
   message: string;
 }
 
-export function buildFeedbackPayload(input: FeedbackInput): Feedback | BadKind {
+export function buildFeedbackPayload(input: FeedbackInput): Rating | BadKind {
   const { kind, reason, note, text, sessionId, messageId, at } = input;
   if (kind !== 'like' && kind !== 'dislike') return { error: 'bad_kind', message: 'kind 只接受 like / dislike' };
   return {
