@@ -1,4 +1,7 @@
+import { call } from './call.ts';
 import type { ManifestKind, ManifestType } from './manifest.ts';
+import type { AppCatalogFields, MarketCatalog } from './market-catalog.ts';
+import type { DeployResult } from './market-releases.ts';
 
 /** `offline`: it was published and is gone, which differs from a version that never existed. */
 export type VersionStatus = 'dev' | 'review' | 'published' | 'offline';
@@ -192,3 +195,121 @@ export interface DeploymentDescriptor {
   environmentId: string;
   contractsVersion: string;
 }
+
+/** What a market is, and whether it can be worked with. */
+export interface MarketHealth {
+  service: string;
+  version: string;
+  contractsVersion: string;
+  environmentId: string;
+  /** Whether it knows by which key packages are signed. */
+  trust: string;
+  writes: string;
+  apps: number;
+  artifacts: number;
+  /** Its folder. */
+  data: string;
+  time: string;
+}
+
+export const marketHealth = call<null, MarketHealth>('GET', '/market/api/v1/health');
+
+/** An app as everybody sees it. */
+export type PublicApp = AppSummary & DeliveryFields & AppCatalogFields;
+
+/** The apps that are online, with what the market's catalogue says of them. */
+export interface Storefront extends Pick<MarketCatalog, 'categories' | 'tags' | 'announcement'> {
+  environmentId: string;
+  generatedAt: string;
+  apps: PublicApp[];
+  featuredAppIds: string[];
+}
+
+export const listPublicApps = call<{ q?: string }, Storefront>('GET', '/market/api/v1/apps');
+
+/** The same of one app, with what its packages say of themselves. */
+export interface PublicAppDetail extends Omit<PublicApp, 'versions'> {
+  versions: (VersionRow & { manifest: Record<string, unknown> | null })[];
+}
+
+export const publicApp = call<null, PublicAppDetail>('GET', '/market/api/v1/apps/:appId');
+
+/** One version of one app. */
+export interface VersionPlace {
+  appId: string;
+  version: string;
+}
+
+export type ListedVersion = VersionRow & Pick<AppSummary, 'appId' | 'name'>;
+
+export const listVersions = call<
+  { appId?: string; status?: VersionStatus; kind?: ManifestKind },
+  { count: number; versions: ListedVersion[] }
+>('GET', '/market/api/v1/versions');
+
+type ReviewedVersion = VersionPlace & Pick<VersionRow, 'kind' | 'status'>;
+
+/** What was decided about versions, newest first. */
+export const listReviews = call<Partial<VersionPlace>, { count: number; reviews: (ReviewRecord & ReviewedVersion)[] }>(
+  'GET',
+  '/market/api/v1/reviews',
+);
+
+/** Where a version stands after something was done with it. */
+interface VersionStep extends VersionPlace {
+  status?: VersionStatus;
+  statusLabel?: string;
+}
+
+/** The body is the package itself; headers tell what comes with it. */
+export const uploadVersion = call<null, VersionMeta>('PUT', '/market/api/v1/artifacts/:appId/:version');
+export const submitVersion = call<VersionPlace, VersionStep>('POST', '/market/api/v1/submissions');
+
+/** Publishes a version, or sends it back to its developer. */
+export interface Review extends VersionPlace {
+  decision: 'approve' | 'reject';
+  comment: string;
+  /** The gates look, and nothing is decided. */
+  dryRun?: boolean;
+  /** False leaves the app's own back end alone. */
+  probe?: boolean;
+  /** The gates that a person lets pass, and why. */
+  ack?: Record<string, { reason: string }>;
+}
+
+export const reviewVersion = call<Review, VersionStep & { checks: GateCheck[]; deploy?: DeployResult }>(
+  'POST',
+  '/market/api/v1/review',
+);
+export const takeOffline = call<VersionPlace & { comment: string }, VersionStep>('POST', '/market/api/v1/offline');
+
+/** How a review's environment does; `error` says why there is none. */
+export interface ReviewEnvView {
+  ok: boolean;
+  appId: string;
+  envId: string | null;
+  /** What runs there, be it another version of the app that was submitted later. */
+  version: string | null;
+  status: string | null;
+  error: string | null;
+  consoleUrl: string;
+  at: string | null;
+  cleanedAt: string | null;
+  cleanupError: string | null;
+  skipped: string | null;
+}
+
+export const reviewEnv = call<null, ReviewEnvView>('GET', '/market/api/v1/apps/:appId/review-env');
+export const rebuildReviewEnv = call<null, ReviewEnvView>('POST', '/market/api/v1/apps/:appId/review-env/rebuild');
+
+/** What became of an app that was never published. */
+export interface AppRemoval {
+  appId: string;
+  action: 'deleted';
+  /** Such as `1.0.0(dev)`. */
+  versions: string[];
+  catalogCleared: boolean;
+  listingCleared: boolean;
+}
+
+export const removeApp = call<null, AppRemoval>('DELETE', '/market/api/v1/dev/apps/:appId');

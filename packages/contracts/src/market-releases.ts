@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { PublicVm } from './environments.ts';
 
 /** `suspended`: operators have paused the app, and nothing but them brings it back. */
@@ -143,3 +144,37 @@ export interface RollbackEnvRow {
   compensated?: boolean;
   compensationError?: string;
 }
+
+export const appRelease = call<null, AppReleaseView>('GET', '/market/api/v1/apps/:appId/release');
+export const appReleaseStatus = call<null, ReleaseStatusView>('GET', '/market/api/v1/apps/:appId/release/status');
+
+interface ReleaseWish {
+  version: string;
+  note: string;
+}
+
+/** How a version is to come into production. */
+export interface ReleasePlan {
+  /** Left out, the version is deployed before it is shown. */
+  deploy?: false;
+  /** One environment first, then the others in batches. */
+  gray?: true;
+  batchSize?: number;
+}
+
+export const releaseVersion = call<ReleaseWish & ReleasePlan, ReleaseReply>(
+  'POST',
+  '/market/api/v1/apps/:appId/release',
+);
+export const rollBack = call<ReleaseWish, ReleaseReply>('POST', '/market/api/v1/apps/:appId/release/rollback');
+
+export const setTrial = call<ReleaseWish, { appId: string; trial: TrialVersion }>(
+  'POST',
+  '/market/api/v1/apps/:appId/trial',
+);
+
+/** `cleared`: there was one. */
+export const clearTrial = call<null, { appId: string; cleared: boolean; trial: null }>(
+  'DELETE',
+  '/market/api/v1/apps/:appId/trial',
+);

@@ -1,9 +1,8 @@
-import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { describeError, serial } from '#common';
+import { describeError, replaceLargeFile, serial } from '#common';
 import { isValidAppId } from '#contracts/manifest';
-import type { AppSummary, VersionMeta, VersionRow } from '#contracts/market-apps';
+import type { ListedVersion, VersionMeta } from '#contracts/market-apps';
 import { compareVersion, getApp, listApps } from './apps/store/apps.ts';
 import {
   appFolder,
@@ -69,9 +68,9 @@ export async function putArtifact(
   await fs.promises.mkdir(appFolder(dataRoot, appId), { recursive: true });
   const earlier = await readMeta(dataRoot, appId, version);
   const place = storedArtifactPath(dataRoot, stored);
-  if (artifact instanceof Uint8Array) await replaceBytes(place, artifact);
+  if (artifact instanceof Uint8Array) await replaceLargeFile(place, artifact);
   else artifact.keep(place);
-  if (signature) await replaceBytes(sigPath(dataRoot, appId, version), signature);
+  if (signature) await replaceLargeFile(sigPath(dataRoot, appId, version), signature);
   else await fs.promises.rm(sigPath(dataRoot, appId, version), { force: true });
   writeRecord(dataRoot, stored); // last: a version exists once its record does
   const left = earlier && storedArtifactPath(dataRoot, earlier);
@@ -98,8 +97,6 @@ export async function ownerOf(dataRoot: string, appId: string): Promise<string |
   const latest = (await getApp(dataRoot, appId))?.latestVersion;
   return (latest && (await readMeta(dataRoot, appId, latest))?.ownerId) || null;
 }
-
-export type ListedVersion = Pick<AppSummary, 'appId' | 'name'> & VersionRow;
 
 /** The versions of every app in one list. */
 export async function listVersions(
@@ -137,17 +134,5 @@ export async function deleteAppArtifacts(dataRoot: string, appId: string): Promi
     return { removed: true, dir };
   } catch (error) {
     return { removed: false, reason: describeError(error), dir };
-  }
-}
-
-/** Whoever is downloading the old file gets it to its end. Packages are large, so nobody waits for the disk. */
-async function replaceBytes(file: string, data: string | Uint8Array): Promise<void> {
-  const temporary = `${file}.tmp-${process.pid}-${randomBytes(3).toString('hex')}`;
-  try {
-    await fs.promises.writeFile(temporary, data, { flush: true });
-    await fs.promises.rename(temporary, file);
-  } catch (error) {
-    await fs.promises.rm(temporary, { force: true });
-    throw error;
   }
 }

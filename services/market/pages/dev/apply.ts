@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DevApply } from '#contracts/market-people';
 import { failureText, form } from '#kit';
-import { applyForApps } from './api.ts';
+import { applyForApps } from '../calls/people.ts';
 
 const STATUS: Record<DevApply['status'], string> = { pending: '待审批', approved: '已通过', rejected: '已驳回' };
 

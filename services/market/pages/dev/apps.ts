@@ -1,6 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import type { OwnApp } from '#contracts/market-people';
 import { type DataTable, dataTable, dayAndTime, failureText, fileSize, toast, whileBusy } from '#kit';
-import { loadApp, type OwnApp, submitVersion } from './api.ts';
+import { loadApp, submitVersion } from '../calls/apps.ts';
+import { asDeveloper } from '../calls/people.ts';
 import { openVersions, rejectionOf, statusBadge } from './versions.ts';
 
 export const TOAST_MS = 4200;
@@ -44,9 +46,9 @@ export function ownApps({ reload, upload }: Ways): Pick<DataTable<OwnApp>, 'elem
 
   /** The developer's own list doesn't say how large a version is. */
   async function fillSize(app: OwnApp): Promise<void> {
-    const { ok, body } = await loadApp(app.appId);
-    if (!ok) return;
-    const newest = body?.versions?.find(({ version }: { version: string }) => version === app.latestVersion);
+    const reply = await loadApp(app.appId);
+    if (!reply.ok) return;
+    const newest = reply.data.versions.find(({ version }) => version === app.latestVersion);
     sizes.set(nameOf(app), fileSize(newest?.size));
     table.redraw();
   }
@@ -83,7 +85,7 @@ function actions(app: OwnApp, reload: Ways['reload']): TemplateResult {
 }
 
 async function submitNewest(app: OwnApp, reload: Ways['reload']): Promise<void> {
-  const reply = await submitVersion(app.appId, app.latestVersion);
+  const reply = await asDeveloper(() => submitVersion(app.appId, app.latestVersion));
   if (!reply.ok) {
     const why = reply.message && reply.status ? reply.message : failureText(reply, '', '应用市场不可达');
     return toast(`提交失败：${why}`, 'bad', TOAST_MS);

@@ -1,7 +1,9 @@
 // Where developers look after their apps: what stands where, new versions, reviews, and a wish for more.
 import { html, nothing, type TemplateResult } from 'lit';
+import type { DevView } from '#contracts/market-people';
 import { failureText, latest, mount, toast, whileBusy } from '#kit';
-import { type DevView, enterAsDeveloper, leave, loadHealth, loadView } from './api.ts';
+import { loadHealth } from '../calls/apps.ts';
+import { enterAsDeveloper, leaveAsDeveloper, loadDeveloper } from '../calls/people.ts';
 import { application } from './apply.ts';
 import { ownApps, TOAST_MS } from './apps.ts';
 import { ADMINISTRATOR, ENTERING, type Entrance, entranceView, LEFT, refusalOf } from './entrance.ts';
@@ -24,25 +26,26 @@ forgetCode();
 void start();
 
 async function start(): Promise<void> {
-  const { body } = await loadHealth();
-  change({ environment: body?.environmentId || '—' });
+  const health = await loadHealth();
+  change({ environment: health.data?.environmentId || '—' });
   await ensureDevSession();
 }
 
 /** Reads what the developer owns, signed in by the account's session where there is none yet or no longer. */
 async function ensureDevSession(): Promise<void> {
   const signal = newest();
-  let reply = await loadView();
+  let reply = await loadDeveloper();
   if (reply.status === 401 && !signal.aborted) {
     const entered = await enterAsDeveloper();
     if (!entered.ok) return showAuthReason(refusalOf(entered));
-    reply = await loadView();
+    reply = await loadDeveloper();
   }
   if (signal.aborted) return; // what a newer question brings is newer
   if (!reply.ok) return showAuthReason(refusalOf(reply));
-  if (!reply.body?.dev) return showAuthReason(ADMINISTRATOR);
-  apps.show(reply.body.apps);
-  change({ view: reply.body });
+  const view = reply.data;
+  if (!view.dev) return showAuthReason(ADMINISTRATOR);
+  apps.show(view.apps);
+  change({ view });
 }
 
 const showAuthReason = (entrance: Entrance) => change({ view: null, entrance });
@@ -53,7 +56,7 @@ function retry(): void {
 }
 
 async function exit(): Promise<void> {
-  const reply = await leave();
+  const reply = await leaveAsDeveloper();
   if (!reply.ok) return toast(failureText(reply, '退出失败', '应用市场不可达，还没有退出'), 'bad', TOAST_MS);
   showAuthReason(LEFT);
 }

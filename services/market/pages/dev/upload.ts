@@ -1,7 +1,8 @@
 import { html } from 'lit';
 import { isValidAppId, isValidVersion } from '#contracts/manifest';
 import { formDialog, type Reply, toast, uploadField } from '#kit';
-import { artifactUrl, asDeveloper } from './api.ts';
+import { uploadAddress } from '../calls/apps.ts';
+import { asDeveloper } from '../calls/people.ts';
 import { TOAST_MS } from './apps.ts';
 
 /** Takes a new version; `quotaExceeded` gets how many apps the developer may own. */
@@ -31,7 +32,7 @@ export async function openUpload(reload: () => Promise<void>, quotaExceeded: (qu
     async send({ appId, version, file: chosen }, _button, form) {
       form.say(`上传中… ${(chosen!.size / 1024 ** 2).toFixed(1)} MB`);
       const headers = { 'content-type': 'application/octet-stream' };
-      const reply = await asDeveloper(() => file.send(artifactUrl(appId, version), { headers }));
+      const reply = await asDeveloper(() => file.send(uploadAddress(appId, version), { headers }));
       if (reply.ok) return;
       if (reply.status === 403 && reply.body?.error === 'quota_exceeded') quotaExceeded(reply.body.quota || 1);
       return refusalText(reply);

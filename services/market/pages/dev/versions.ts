@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { VersionStatus } from '#contracts/market-apps';
+import type { OwnApp } from '#contracts/market-people';
 import { dayAndTime, dialog, statusTag, type Tone } from '#kit';
-import type { OwnApp, OwnVersion } from './api.ts';
 
 const STATUS: Record<VersionStatus, [Tone, string]> = {
   dev: ['info', '开发版'],
@@ -15,6 +15,8 @@ export function statusBadge(status: string | undefined): TemplateResult {
     ? statusTag(...STATUS[status as VersionStatus])
     : statusTag('info', status || '—');
 }
+
+type OwnVersion = OwnApp['versions'][number];
 
 /** Why a version was rejected, unless it has been approved since. */
 export function rejectionOf(version: OwnVersion | undefined): string {

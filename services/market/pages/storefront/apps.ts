@@ -1,18 +1,6 @@
-import type { AppSummary, DeliveryFields } from '#contracts/market-apps';
-import type { AppCatalogFields, CatalogCategory, MarketCatalog } from '#contracts/market-catalog';
-import { request } from '#kit';
+import type { PublicApp, Storefront } from '#contracts/market-apps';
 
-const API = '/market/api/v1';
-
-export type StoreApp = AppSummary & DeliveryFields & AppCatalogFields;
-
-/** The apps that are online, with what the market's catalogue says of them. */
-export interface Store {
-  apps: StoreApp[];
-  categories: CatalogCategory[];
-  featuredAppIds: string[];
-  announcement: MarketCatalog['announcement'];
-}
+export type Store = Pick<Storefront, 'apps' | 'categories' | 'featuredAppIds' | 'announcement'>;
 
 export type Sort = 'recent' | 'name' | 'downloads';
 
@@ -21,11 +9,6 @@ export interface Chip {
   name: string;
   count: number;
 }
-
-export const loadHealth = () => request(`${API}/health`);
-export const loadStore = () => request(`${API}/apps`);
-export const loadApp = (appId: string, signal: AbortSignal) =>
-  request(`${API}/apps/${encodeURIComponent(appId)}`, { signal });
 
 /** What the list's reply holds of use here. */
 export function storeIn(body: Partial<Store>): Store {
@@ -40,14 +23,14 @@ export function storeIn(body: Partial<Store>): Store {
 
 const listIn = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 
-export const categoryOf = ({ category }: Pick<StoreApp, 'category'>) =>
+export const categoryOf = ({ category }: Pick<PublicApp, 'category'>) =>
   category?.id ? category : { id: 'other', name: '其他' };
 
 export const publishedIn = <Version extends { status: string }>({ versions }: { versions: Version[] }) =>
   versions.filter(({ status }) => status === 'published');
 
 /** Which apps are shown, in which order. */
-export function matching(apps: readonly StoreApp[], category: string, search: string, sort: Sort): StoreApp[] {
+export function matching(apps: readonly PublicApp[], category: string, search: string, sort: Sort): PublicApp[] {
   const wanted = search.trim().toLowerCase();
   const found = apps.filter(
     (app) =>
@@ -57,13 +40,13 @@ export function matching(apps: readonly StoreApp[], category: string, search: st
   return sortApps(found, sort);
 }
 
-const searchText = (app: StoreApp) =>
+const searchText = (app: PublicApp) =>
   `${app.appId} ${app.name} ${app.description} ${categoryOf(app).name}`.toLowerCase();
 
 const chinese = new Intl.Collator('zh-CN');
-const byName = (a: StoreApp, b: StoreApp) => chinese.compare(a.name, b.name);
+const byName = (a: PublicApp, b: PublicApp) => chinese.compare(a.name, b.name);
 
-export function sortApps(apps: readonly StoreApp[], sort: Sort): StoreApp[] {
+export function sortApps(apps: readonly PublicApp[], sort: Sort): PublicApp[] {
   if (sort === 'name') return apps.toSorted(byName);
   if (sort === 'recent') return apps.toSorted((a, b) => compare(b.publishedAt ?? '', a.publishedAt ?? ''));
   const counts = new Map(apps.map((app) => [app, downloadsOf(app)]));
@@ -72,7 +55,7 @@ export function sortApps(apps: readonly StoreApp[], sort: Sort): StoreApp[] {
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-const downloadsOf = ({ versions }: StoreApp) => versions.reduce((sum, { downloads }) => sum + (downloads || 0), 0);
+const downloadsOf = ({ versions }: PublicApp) => versions.reduce((sum, { downloads }) => sum + (downloads || 0), 0);
 
 /** The categories to choose from: only those that lead to something. */
 export function chipsOf({ apps, categories, featuredAppIds }: Store): Chip[] {

@@ -1,14 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import type { PublicApp } from '#contracts/market-apps';
 import { dayAndTime, fileSize, whileBusy } from '#kit';
 import { tagChip, typeBadge } from '../shared/pills.ts';
 import { actionLink, shapeOf } from '../shared/ways.ts';
-import { categoryOf, type StoreApp } from './apps.ts';
+import { categoryOf } from './apps.ts';
 
 const SHOWN_TAGS = 2;
 
-type Open = (app: StoreApp) => Promise<void>;
+type Open = (app: PublicApp) => Promise<void>;
 
-export function card(app: StoreApp, open: Open): TemplateResult {
+export function card(app: PublicApp, open: Open): TemplateResult {
   const { appId, name, description, tags, featured, publishedVersion, publishedSize, publishedAt } = app;
   const rest = tags.length - SHOWN_TAGS;
   return html`
@@ -36,7 +37,7 @@ export function card(app: StoreApp, open: Open): TemplateResult {
 }
 
 /** The same in the strip of what the market recommends. */
-export function smallCard(app: StoreApp, open: Open): TemplateResult {
+export function smallCard(app: PublicApp, open: Open): TemplateResult {
   const { appId, name } = app;
   return html`
     <li class="card" @click=${beside(() => open(app))}>

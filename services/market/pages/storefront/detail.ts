@@ -1,25 +1,20 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { PackageManifest } from '#contracts/manifest';
-import type { VersionRow } from '#contracts/market-apps';
+import type { PublicAppDetail } from '#contracts/market-apps';
 import { dayAndTime, drawer, facts, fileSize, latest } from '#kit';
+import { loadApp } from '../calls/apps.ts';
 import { tagChip } from '../shared/pills.ts';
 import { actionLink, capabilitySummary, shapeOf } from '../shared/ways.ts';
-import { categoryOf, loadApp, publishedIn, type StoreApp } from './apps.ts';
-
-interface Version extends VersionRow {
-  manifest: Partial<PackageManifest> | null;
-}
-
-type AppDetail = Omit<StoreApp, 'versions'> & { versions: Version[] };
+import { categoryOf, publishedIn } from './apps.ts';
 
 const newest = latest();
 
 /** Shows all that the market says of an app. What can't be read, or isn't online, stays closed. */
 export async function openApp(appId: string): Promise<void> {
   const signal = newest();
-  const { ok, body } = await loadApp(appId, signal);
-  if (signal.aborted || !ok || !body?.publishedVersion) return;
-  const app: AppDetail = body;
+  const reply = await loadApp(appId, signal);
+  if (signal.aborted || !reply.ok || !reply.data.publishedVersion) return;
+  const app = reply.data;
   drawer({
     title: app.name,
     subtitle: `${app.appId} · v${app.publishedVersion} · ${app.typeLabel || shapeOf(app).label}`,
@@ -27,11 +22,11 @@ export async function openApp(appId: string): Promise<void> {
   });
 }
 
-function detail(app: AppDetail): TemplateResult {
+function detail(app: PublicAppDetail): TemplateResult {
   const { description, tags, author, changelog, publishedTrusted } = app;
   const versions = publishedIn(app);
   const current = versions.find(({ version }) => version === app.publishedVersion) ?? versions[0];
-  const manifest = current?.manifest ?? {};
+  const manifest: Partial<PackageManifest> = current?.manifest ?? {};
   return html`
     ${actionBlock(app)}
     ${publishedTrusted === false ? html`<p class="notice warn">该版本未完成签名校验，请联系管理员。</p>` : nothing}
@@ -57,7 +52,7 @@ function detail(app: AppDetail): TemplateResult {
     </section>`;
 }
 
-function actionBlock(app: AppDetail): TemplateResult {
+function actionBlock(app: PublicAppDetail): TemplateResult {
   return html`
     <div class="action-block">
       ${actionLink(app, { look: 'primary large', text: app.action === 'run' ? '打开应用' : undefined })}
@@ -65,7 +60,10 @@ function actionBlock(app: AppDetail): TemplateResult {
     </div>`;
 }
 
-function versionRow(app: AppDetail, { version, size, publishedAt, updatedAt }: Version): TemplateResult {
+function versionRow(
+  app: PublicAppDetail,
+  { version, size, publishedAt, updatedAt }: PublicAppDetail['versions'][number],
+): TemplateResult {
   return html`
     <li>
       <strong>v${version}</strong> ${version === app.publishedVersion ? html`<span class="tag ok">最新</span>` : nothing}
@@ -74,7 +72,7 @@ function versionRow(app: AppDetail, { version, size, publishedAt, updatedAt }: V
     </li>`;
 }
 
-function technical({ appId, publishedVersion, type, author }: AppDetail, manifest: Partial<PackageManifest>) {
+function technical({ appId, publishedVersion, type, author }: PublicAppDetail, manifest: Partial<PackageManifest>) {
   return {
     appId,
     version: publishedVersion,

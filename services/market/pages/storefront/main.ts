@@ -1,18 +1,10 @@
 // The market's public front: what apps there are, what they do, and the way to each.
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import type { PublicApp } from '#contracts/market-apps';
 import { failureText, mount, pageState } from '#kit';
-import {
-  chipsOf,
-  loadHealth,
-  loadStore,
-  matching,
-  publishedIn,
-  type Sort,
-  type Store,
-  type StoreApp,
-  storeIn,
-} from './apps.ts';
+import { loadHealth, loadStore } from '../calls/apps.ts';
+import { chipsOf, matching, publishedIn, type Sort, type Store, storeIn } from './apps.ts';
 import { card, smallCard } from './cards.ts';
 import { openApp } from './detail.ts';
 
@@ -47,9 +39,9 @@ async function boot(): Promise<void> {
 }
 
 async function readHealth(): Promise<void> {
-  const { body } = await loadHealth();
-  const environment = body?.environmentId || 'dev';
-  state.environment = body
+  const { data } = await loadHealth();
+  const environment = data?.environmentId || 'dev';
+  state.environment = data
     ? { badge: `环境 ${environment}`, foot: `环境 ${environment} · 服务健康` }
     : { badge: '健康检查失败', foot: '服务健康状态未知' };
   redraw();
@@ -58,7 +50,7 @@ async function readHealth(): Promise<void> {
 async function readStore(): Promise<void> {
   change({ fault: '' });
   const reply = await loadStore();
-  if (reply.ok && reply.body) state.store = storeIn(reply.body);
+  if (reply.ok) state.store = storeIn(reply.data);
   else state.fault = `应用清单加载失败：${failureText(reply, '应用市场没有应答', '应用市场不可达')}`;
   redraw();
 }
@@ -157,5 +149,5 @@ function renderFeatured({ apps, featuredAppIds }: Store): TemplateResult | typeo
     </section>`;
 }
 
-const idOf = ({ appId }: StoreApp) => appId;
-const open = ({ appId }: StoreApp) => openApp(appId);
+const idOf = ({ appId }: PublicApp) => appId;
+const open = ({ appId }: PublicApp) => openApp(appId);

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { PublicApp } from '#contracts/market-apps';
 import { actionHref, actionLabel, capabilitySummary } from '../shared/ways.ts';
-import { chipsOf, matching, type Sort, type StoreApp, storeIn } from './apps.ts';
+import { chipsOf, matching, type Sort, storeIn } from './apps.ts';
 
 const other = { id: 'other', name: '其他' };
 const categories = [
@@ -11,7 +12,7 @@ const categories = [
   { ...other, order: 99 },
 ];
 
-function app(appId: string, given: Partial<StoreApp> = {}): StoreApp {
+function app(appId: string, given: Partial<PublicApp> = {}): PublicApp {
   const base = {
     appId,
     name: appId,
@@ -21,11 +22,11 @@ function app(appId: string, given: Partial<StoreApp> = {}): StoreApp {
     versions: [],
     tags: [],
   };
-  return { ...base, ...given } as unknown as StoreApp;
+  return { ...base, ...given } as unknown as PublicApp;
 }
 
 test('only categories that lead to something are offered', () => {
-  const chips = (apps: StoreApp[], featuredAppIds: string[] = []) =>
+  const chips = (apps: PublicApp[], featuredAppIds: string[] = []) =>
     chipsOf(storeIn({ apps, categories, featuredAppIds })).map(({ id, name, count }) => `${id} ${name} ${count}`);
   assert.deepEqual(chips([app('x'), app('y')]), ['all 全部 2']);
   assert.deepEqual(chips([app('x'), app('draft', { publishedVersion: null })], ['draft']), ['all 全部 1']);
@@ -41,7 +42,7 @@ test('only categories that lead to something are offered', () => {
 });
 
 test('apps are found by id, name, text and category, in the order asked for', () => {
-  const downloads = (count: number) => [{ downloads: count }, { downloads: 1 }, {}] as StoreApp['versions'];
+  const downloads = (count: number) => [{ downloads: count }, { downloads: 1 }, {}] as PublicApp['versions'];
   const apps = [
     app('pump', { name: '水泵', publishedAt: '2027-01-01', versions: downloads(1) }),
     app('fan', {
@@ -75,7 +76,7 @@ test('apps are found by id, name, text and category, in the order asked for', ()
 
 test('each kind of app has its way to the user', () => {
   const web = app('pump', { type: 'web', action: 'run', runPath: null });
-  const download = { path: 'https://apps.example/market/get/pump', label: '下载 APK' } as StoreApp['download'];
+  const download = { path: 'https://apps.example/market/get/pump', label: '下载 APK' } as PublicApp['download'];
   const phone = app('pump', { type: 'android', action: 'download', download });
   const program = app('pump', { type: 'cs', action: 'download', download: null });
   assert.deepEqual([actionHref(web), actionHref(web, '1.0.0')], ['/market/run/pump/', '/market/run/pump/']);

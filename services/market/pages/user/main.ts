@@ -1,21 +1,22 @@
 // Where people sign in to the one account that every part of the system shares, or ask for it.
 import { html, nothing, type TemplateResult } from 'lit';
-import { failureText, form, mount, pageState, type Reply, tabs, toast } from '#kit';
+import type { AccountContact } from '#contracts/market-people';
+import { form, mount, pageState, tabs, toast } from '#kit';
+import { askInOwnWay, whyNot } from '../calls/market.ts';
+import { issueCode, loadContact, loadMyApps, register, signIn, signOut } from '../calls/people.ts';
 import { readVisit } from './address.ts';
-import { type Contact, issueCode, loadContact, loadMyApps, type MyApps, register, signIn, signOut } from './api.ts';
 import { contactView } from './contact.ts';
-import { accountLine, myApps } from './my-apps.ts';
+import { accountLine, type MyApps, myApps } from './my-apps.ts';
 import { changeOwnPassword } from './password.ts';
 
 type View = 'waiting' | 'failed' | 'sign-in' | 'register' | 'forgot' | 'apps';
 
-const UNREACHABLE = '应用市场暂时连不上，请稍后再试';
 const visit = readVisit(new URL(location.href));
 const state = {
   view: 'waiting' as View,
   mine: null as MyApps | null,
   fault: '',
-  contact: 'loading' as Contact | null | undefined | 'loading',
+  contact: 'loading' as AccountContact | null | undefined | 'loading',
   /** The client's page that leads back there, once more than its address. */
   clientPage: visit.clear ? '' : visit.clientPage,
 };
@@ -45,7 +46,7 @@ const signInForm = form({
     const reply = await signIn(identifier, password);
     if (reply.status === 401) return '邮箱/账号或密码不正确';
     if (reply.body?.error === 'pending_approval') return reply.message || '账号还在审批中，等管理员通过后再登录';
-    return reply.ok ? enter() : failure(reply, '登录失败');
+    return reply.ok ? enter() : whyNot(reply, '登录失败');
   },
   note: () => html`
     <p class="hint">此账号密码就是登录Tarnello 客户端的账号密码，请妥善保管。</p>
@@ -89,7 +90,7 @@ const registerForm = form({
   async send({ email, name, password }) {
     const reply = await register({ email, name, password });
     if (reply.status === 409) return reply.message || '这个邮箱已经申请过了，等管理员审批或直接登录';
-    return reply.ok ? undefined : failure(reply, '提交失败');
+    return reply.ok ? undefined : whyNot(reply, '提交失败');
   },
   done({ email }) {
     registerForm.set({ password: '', confirm: '' });
@@ -108,6 +109,7 @@ const registerForm = form({
     <p class="hint">此账号密码也是登录Tarnello 客户端的账号密码，请妥善保管。</p>`,
 });
 
+askInOwnWay({ noAnswer: () => '应用市场暂时连不上，请稍后再试' });
 window.davudovShell?.setTitleBar({ color: '#f6f9f9', symbolColor: '#12252b' });
 document.documentElement.classList.toggle('in-desktop', Boolean(window.davudovShell));
 const redraw = mount(document.body, draw);
@@ -121,7 +123,7 @@ async function start(): Promise<void> {
   for (const name of [visit.clear, 'denied']) rest.searchParams.delete(name);
   history.replaceState(null, '', rest);
   show('sign-in');
-  if (visit.clear === 'logout' && !ended.ok) signInForm.say(failure(ended, '退出登录失败'), 'bad');
+  if (visit.clear === 'logout' && !ended.ok) signInForm.say(whyNot(ended, '退出登录失败'), 'bad');
   else if (visit.clear === 'logout') signInForm.say('已退出登录');
   else if (visit.denied === 'env') {
     const text = '当前账号没有环境管理权限，请用运维/管理员账号登录（或在市场控制台分配环境权限）。';
@@ -134,12 +136,12 @@ async function enter(): Promise<void> {
   const reply = await loadMyApps();
   if (reply.status === 401) return show('sign-in');
   if (!reply.ok) {
-    state.fault = failure(reply, '加载失败');
+    state.fault = whyNot(reply, '加载失败');
     return show('failed');
   }
   if (visit.callback) return handOver(visit.callback);
   if (visit.redirect) return location.replace(visit.redirect);
-  state.mine = reply.body;
+  state.mine = reply.data;
   show('apps');
 }
 
@@ -148,14 +150,14 @@ async function handOver(callback: URL): Promise<void> {
   show('sign-in');
   signInForm.say('登录成功，正在返回Tarnello…', 'ok');
   const reply = await issueCode();
-  if (reply.status !== 200) return signInForm.say(failure(reply, '生成登录码失败'), 'bad'); // its `code` is the login's
-  callback.searchParams.set('code', reply.body.code);
+  if (!reply.ok) return signInForm.say(whyNot(reply, '生成登录码失败'), 'bad');
+  callback.searchParams.set('code', reply.data.code);
   location.assign(callback);
 }
 
 async function leave(): Promise<void> {
   const ended = await signOut();
-  if (!ended.ok) return toast(failure(ended, '退出失败'), 'bad'); // whoever comes next at this machine would be let in
+  if (!ended.ok) return toast(whyNot(ended, '退出失败'), 'bad'); // whoever comes next at this machine would be let in
   show('sign-in');
   signInForm.say('已退出');
 }
@@ -164,7 +166,7 @@ async function forgot(): Promise<void> {
   show('forgot');
   requestAnimationFrame(() => document.querySelector<HTMLElement>('#back-to-sign-in')?.focus());
   const reply = await loadContact();
-  state.contact = reply.ok ? reply.body.contact : undefined;
+  state.contact = reply.ok ? reply.data.contact : undefined;
   redraw();
 }
 
@@ -177,10 +179,6 @@ function show(view: View, field: 'identifier' | 'password' = 'identifier'): void
     if (view === 'sign-in') signInForm.focus(field);
     if (view === 'register') registerForm.focus('email');
   });
-}
-
-function failure(reply: Reply<unknown>, what: string): string {
-  return failureText(reply, what, UNREACHABLE);
 }
 
 function draw(): TemplateResult {
@@ -196,7 +194,7 @@ function draw(): TemplateResult {
 }
 
 function content(view: View): TemplateResult {
-  if (view === 'apps') return myApps(state.mine!, () => void changeOwnPassword(UNREACHABLE), leave);
+  if (view === 'apps') return myApps(state.mine!, () => void changeOwnPassword(), leave);
   return html`
     <header class="entry-head">
       <img src="/market/assets/mark-teal.png" alt="" width="36" height="36">

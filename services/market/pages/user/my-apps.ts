@@ -1,9 +1,14 @@
 import { html, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import type { GrantedApp, PublicUser } from '#contracts/market-people';
 import { orDash } from '#kit';
 import { dayOf } from '../shared/texts.ts';
 import { actionLink, shapeOf } from '../shared/ways.ts';
-import type { GrantedApp, MyApps } from './api.ts';
+
+export interface MyApps {
+  user: PublicUser;
+  apps: GrantedApp[];
+}
 
 const ROLE_LABEL: Partial<Record<string, string>> = { ops: '运维', admin: '管理员' };
 

@@ -1,8 +1,9 @@
-import { failureText, formDialog, toast } from '#kit';
-import { changePassword } from './api.ts';
+import { formDialog, toast } from '#kit';
+import { whyNot } from '../calls/market.ts';
+import { changePassword } from '../calls/people.ts';
 
 /** Whoever got a password from somebody else gives themselves one that nobody knows. */
-export async function changeOwnPassword(unreachable: string): Promise<void> {
+export async function changeOwnPassword(): Promise<void> {
   const changed = await formDialog({
     title: '修改密码',
     fields: [
@@ -40,8 +41,8 @@ export async function changeOwnPassword(unreachable: string): Promise<void> {
     check: ({ newPassword, confirm }) => (newPassword === confirm ? '' : '两次输入的密码不一致'),
     submit: '修改密码',
     async send({ oldPassword, newPassword }) {
-      const reply = await changePassword({ oldPassword, newPassword });
-      return reply.ok ? undefined : failureText(reply, '修改失败', unreachable);
+      const reply = await changePassword(oldPassword, newPassword);
+      return reply.ok ? undefined : whyNot(reply, '修改失败');
     },
   });
   if (changed) toast('密码已修改', 'ok');

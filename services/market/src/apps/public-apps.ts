@@ -1,4 +1,4 @@
-import type { AppSummary } from '#contracts/market-apps';
+import type { AppSummary, PublicApp, PublicAppDetail, Storefront } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import { readCatalog, resolveAppCatalog } from '../catalog.ts';
 import { readListings, visibleVersion } from '../listings.ts';
@@ -34,7 +34,7 @@ export async function publicApps(parts: Needed, search = ''): Promise<Buffer[]> 
   }
   const { featured: featuredAppIds, announcement, categories, tags } = catalog;
   const generatedAt = new Date().toISOString();
-  const around = { environmentId, generatedAt, apps: [], featuredAppIds, announcement, categories, tags };
+  const around: Storefront = { environmentId, generatedAt, apps: [], featuredAppIds, announcement, categories, tags };
   return filled(JSON.stringify(around, null, 2), rows);
 }
 
@@ -58,7 +58,7 @@ async function textOfApp(
   catalog: MarketCatalog,
   online: string | null,
 ): Promise<Buffer> {
-  const row = { ...app, ...(await delivery.deliveryFor(app)), ...resolveAppCatalog(app, catalog) };
+  const row: PublicApp = { ...app, ...(await delivery.deliveryFor(app)), ...resolveAppCatalog(app, catalog) };
   const json = JSON.stringify({ ...row, publishedVersion: online }, null, 2);
   const text = Buffer.from(`,\n${json}`.replaceAll('\n', '\n    '));
   texts.set(app, { catalog, online, text });
@@ -76,7 +76,7 @@ function filled(json: string, [first, ...others]: Buffer[]): Buffer[] {
 export async function publicApp(
   { settings: { dataRoot }, delivery }: Pick<Needed, 'settings' | 'delivery'>,
   appId: string,
-) {
+): Promise<PublicAppDetail> {
   const app = await existingApp(dataRoot, appId);
   const versions = app.versions.map(async (row) => {
     const meta = await readMeta(dataRoot, appId, row.version);

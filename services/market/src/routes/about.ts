@@ -1,5 +1,6 @@
 import { CONTRACTS_VERSION } from '#contracts/manifest';
-import { type RouteSpec, route } from '#server';
+import { marketHealth } from '#contracts/market-apps';
+import { type RouteSpec, serve } from '#server';
 import type { Parts } from '../parts.ts';
 import { SERVICE, VERSION } from '../settings.ts';
 import { listApps } from '../store.ts';
@@ -8,7 +9,7 @@ export function aboutRoutes({ settings, signing }: Parts): RouteSpec[] {
   const { environmentId, token, dataRoot, allowUnsigned } = settings;
   const untrusted = allowUnsigned ? 'unsigned-allowed' : 'missing';
   return [
-    route('GET', '/market/api/v1/health', {}, async () => {
+    serve(marketHealth, {}, async () => {
       const apps = await listApps(dataRoot);
       return {
         service: SERVICE,

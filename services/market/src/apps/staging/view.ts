@@ -1,26 +1,8 @@
-import type { PublicVm } from '#contracts/environments';
-import type { AppSummary, ReviewEnvRecord } from '#contracts/market-apps';
+import type { AppSummary, ReviewEnvRecord, ReviewEnvView } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta } from '../../store.ts';
 import { reviewConsoleUrl, reviewEnvNow } from './review-environments.ts';
-
-/** What reviewers see of the environment in which they try an app out. */
-interface ReviewEnvView {
-  ok: boolean;
-  appId: string;
-  envId: string | null;
-  /** What runs there, be it another version of the app that was submitted later. */
-  version: string | null;
-  /** How it does now. */
-  status: PublicVm['status'] | null;
-  error: string | null;
-  consoleUrl: string;
-  at: string | null;
-  cleanedAt: string | null;
-  cleanupError: string | null;
-  skipped: string | null;
-}
 
 export async function reviewEnvView(
   { settings, environments }: { settings: Pick<Settings, 'publicBase'>; environments: EnvironmentClient },

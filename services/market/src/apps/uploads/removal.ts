@@ -1,5 +1,5 @@
 import { describeError, Refusal, serial } from '#common';
-import type { AppSummary } from '#contracts/market-apps';
+import type { AppRemoval, AppSummary } from '#contracts/market-apps';
 import { audit } from '../../audit.ts';
 import { mutateCatalog } from '../../catalog.ts';
 import { changeListings, type Ledger, readListings } from '../../listings.ts';
@@ -26,15 +26,6 @@ export async function removeVersion(dataRoot: string, appId: string, version: st
     await deleteArtifact(dataRoot, appId, version);
   });
   console.log(`[market] 下架 ${appId}@${version}`);
-}
-
-interface AppRemoval {
-  appId: string;
-  action: 'deleted';
-  /** Such as `1.0.0(dev)`. */
-  versions: string[];
-  catalogCleared: boolean;
-  listingCleared: boolean;
 }
 
 interface Removing {

@@ -1,5 +1,6 @@
 import { pipeline } from 'node:stream/promises';
-import { answer, packingFor, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-apps';
+import { answer, packingFor, type RouteSpec, route, serve } from '#server';
 import { publicApp, publicApps } from '../../apps/public-apps.ts';
 import { replyHeaders } from '../../entrance.ts';
 import type { Parts } from '../../parts.ts';
@@ -7,7 +8,7 @@ import type { Parts } from '../../parts.ts';
 /** The apps as everybody sees them, signed in or not. */
 export function publicAppRoutes(parts: Parts): RouteSpec[] {
   return [
-    route('GET', '/market/api/v1/apps', { raw: true }, async ({ req, res, query }) => {
+    route('GET', calls.listPublicApps.path, { raw: true }, async ({ req, res, query }) => {
       const pieces = await publicApps(parts, query.q);
       const size = pieces.reduce((sum, { length }) => sum + length, 0);
       const type = 'application/json; charset=utf-8';
@@ -21,8 +22,6 @@ export function publicAppRoutes(parts: Parts): RouteSpec[] {
       res.cork(); // sent together
       for (const piece of pieces) res.write(piece);
     }),
-    route('GET', '/market/api/v1/apps/:appId', {}, async ({ params }) =>
-      answer({ body: await publicApp(parts, params.appId!) }),
-    ),
+    serve(calls.publicApp, {}, async ({ params }) => answer({ body: await publicApp(parts, params.appId) })),
   ];
 }

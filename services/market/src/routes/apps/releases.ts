@@ -1,5 +1,6 @@
 import { asRecord } from '#common';
-import { type RouteContext, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-releases';
+import { type RouteContext, type RouteSpec, serve } from '#server';
 import { clearTrial, setTrial } from '../../apps/listings/trial.ts';
 import { releaseVersion } from '../../apps/release/release.ts';
 import { releaseStatus, releaseView } from '../../apps/release/views.ts';
@@ -11,7 +12,6 @@ import { otherMethods } from '../other-methods.ts';
 export function releaseRoutes(parts: Parts): RouteSpec[] {
   const { settings, identities, deployment } = parts;
   const { dataRoot } = settings;
-  const app = '/market/api/v1/apps/:appId';
   const admin = { caller: identities.requireToken };
 
   async function writer(ctx: RouteContext) {
@@ -25,27 +25,25 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
   }
 
   return [
-    route('GET', `${app}/release`, {}, async ({ params: { appId = '' } }) => {
+    serve(calls.appRelease, {}, async ({ params: { appId } }) => {
       await knownApp(dataRoot, appId);
       return releaseView(dataRoot, appId, deployment);
     }),
-    route('GET', `${app}/release/status`, {}, async ({ params: { appId = '' } }) => {
+    serve(calls.appReleaseStatus, {}, async ({ params: { appId } }) => {
       await knownApp(dataRoot, appId);
       return releaseStatus(dataRoot, appId, deployment);
     }),
-    route('POST', `${app}/release`, admin, (ctx) => release(ctx, false)),
-    route('POST', `${app}/release/rollback`, { ...admin, statuses: { deploy_required: 400 } }, (ctx) =>
-      release(ctx, true),
-    ),
-    route('POST', `${app}/trial`, { caller: writer }, async ({ params: { appId = '' }, body, caller }) => ({
+    serve(calls.releaseVersion, admin, (ctx) => release(ctx, false)),
+    serve(calls.rollBack, { ...admin, statuses: { deploy_required: 400 } }, (ctx) => release(ctx, true)),
+    serve(calls.setTrial, { caller: writer }, async ({ params: { appId }, body, caller }) => ({
       appId,
       trial: await setTrial(dataRoot, appId, caller, asRecord(body)),
     })),
-    route('DELETE', `${app}/trial`, { caller: writer }, async ({ params: { appId = '' }, caller }) => ({
+    serve(calls.clearTrial, { caller: writer }, async ({ params: { appId }, caller }) => ({
       appId,
       cleared: await clearTrial(dataRoot, appId, caller),
       trial: null,
     })),
-    ...otherMethods(`${app}/release`, `${app}/trial`),
+    ...otherMethods(calls.appRelease.path, calls.setTrial.path),
   ];
 }

@@ -1,5 +1,6 @@
 import { Refusal } from '#common';
-import { type RouteContext, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-apps';
+import { type RouteContext, type RouteSpec, serve } from '#server';
 import { latestReviewEnvOf, reviewEnvView } from '../../apps/staging/view.ts';
 import { knownApp } from '../../apps/store/known-app.ts';
 import { reviewerOnly } from '../../apps/submissions/reviewer.ts';
@@ -12,7 +13,6 @@ import { otherMethods } from '../other-methods.ts';
 export function stagingRoutes(parts: Parts): RouteSpec[] {
   const { settings, identities, staging } = parts;
   const { dataRoot } = settings;
-  const path = '/market/api/v1/apps/:appId/review-env';
   const admitted = reviewerOnly(identities);
 
   async function reviewer(ctx: RouteContext) {
@@ -21,11 +21,11 @@ export function stagingRoutes(parts: Parts): RouteSpec[] {
   }
 
   return [
-    route('GET', path, { caller: reviewer }, async ({ params: { appId = '' } }) => {
+    serve(calls.reviewEnv, { caller: reviewer }, async ({ params: { appId } }) => {
       const app = await knownApp(dataRoot, appId);
       return reviewEnvView(parts, appId, await latestReviewEnvOf(dataRoot, app));
     }),
-    route('POST', `${path}/rebuild`, { caller: reviewer }, async ({ params: { appId = '' }, caller }) => {
+    serve(calls.rebuildReviewEnv, { caller: reviewer }, async ({ params: { appId }, caller }) => {
       const { versions } = await knownApp(dataRoot, appId);
       const waiting = versions.find(({ status }) => status === 'review');
       if (!waiting) throw new Refusal('no_review_version', '当前没有送审中的版本，无法重建审核环境');
@@ -41,6 +41,6 @@ export function stagingRoutes(parts: Parts): RouteSpec[] {
       });
       return reviewEnvView(parts, appId, made);
     }),
-    ...otherMethods(path, `${path}/rebuild`),
+    ...otherMethods(calls.reviewEnv.path, calls.rebuildReviewEnv.path),
   ];
 }

@@ -1,5 +1,6 @@
 import { asRecord, newestFirst, textOf } from '#common';
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-apps';
+import { type RouteSpec, serve } from '#server';
 import { decideVersion } from '../../apps/submissions/decide.ts';
 import { takeOffline } from '../../apps/submissions/offline.ts';
 import { reviewerOnly } from '../../apps/submissions/reviewer.ts';
@@ -12,28 +13,28 @@ export function submissionRoutes(parts: Parts): RouteSpec[] {
   const { settings, identities } = parts;
   const { dataRoot } = settings;
   return [
-    route('POST', '/market/api/v1/submissions', {}, async (ctx) => {
+    serve(calls.submitVersion, {}, async (ctx) => {
       const { appId, version } = placeIn(ctx.body);
       const publisher = await identities.requireWrite(ctx, appId);
       const { status, statusLabel } = await submitVersion(parts, appId, version, publisher);
       return { appId, version, status, statusLabel };
     }),
-    route('POST', '/market/api/v1/review', { caller: reviewerOnly(identities) }, async ({ body, caller }) => {
+    serve(calls.reviewVersion, { caller: reviewerOnly(identities) }, async ({ body, caller }) => {
       const { meta, dryRun, deploy, ...evidence } = await decideVersion(parts, caller, asRecord(body));
       const { appId, version, status, statusLabel } = meta;
       if (dryRun) return { dryRun, appId, version, status, ...evidence };
       return { appId, version, status, statusLabel, ...evidence, deploy };
     }),
-    route('POST', '/market/api/v1/offline', { caller: identities.requireToken }, async ({ body }) => {
+    serve(calls.takeOffline, { caller: identities.requireToken }, async ({ body }) => {
       const { appId, version } = placeIn(body);
       const { status, statusLabel } = await takeOffline(dataRoot, appId, version, textOf(asRecord(body).comment));
       return { appId, version, status, statusLabel };
     }),
-    route('GET', '/market/api/v1/versions', {}, async ({ query: { status, appId, kind } }) => {
+    serve(calls.listVersions, {}, async ({ query: { status, appId, kind } }) => {
       const versions = await listVersions(dataRoot, { status, appId, kind });
       return { count: versions.length, versions };
     }),
-    route('GET', '/market/api/v1/reviews', {}, async ({ query: { appId, version } }) => {
+    serve(calls.listReviews, {}, async ({ query: { appId, version } }) => {
       const apps = appId ? [await getApp(dataRoot, appId)] : await listApps(dataRoot);
       const reviews = apps
         .flatMap((app) => app?.versions.map((row) => ({ appId: app.appId, ...row })) ?? [])

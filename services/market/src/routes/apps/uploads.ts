@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { Refusal, textOf } from '#common';
+import * as calls from '#contracts/market-apps';
 import {
   answer,
   BodyTooLarge,
@@ -8,6 +9,7 @@ import {
   type RouteSpec,
   receiveFile,
   route,
+  serve,
 } from '#server';
 import { acceptUpload } from '../../apps/uploads/accept.ts';
 import { requireUpload } from '../../apps/uploads/gate.ts';
@@ -31,31 +33,34 @@ const STATUSES = {
 export function uploadRoutes(parts: Parts): RouteSpec[] {
   const { settings, identities } = parts;
   const { dataRoot, maxUpload, devUpload } = settings;
-  const path = '/market/api/v1/artifacts/:appId/:version';
   const caller = (ctx: RouteContext) => requireUpload(parts, ctx, ctx.params.appId!, ctx.params.version!);
 
   return [
-    route('PUT', path, { caller, body: 'stream', statuses: STATUSES }, async (ctx) => {
+    serve(calls.uploadVersion, { caller, body: 'stream', statuses: STATUSES }, async (ctx) => {
       const file = await receive(ctx.req, incomingFolder(dataRoot), maxUpload);
       try {
         if (file.size === 0) throw new Refusal('empty_body', '请求体为空；请在 body 里放制品原始字节');
-        const { appId = '', version = '' } = ctx.params;
+        const { appId, version } = ctx.params;
         const upload = { appId, version, file, writer: ctx.caller, admit: () => caller(ctx), ...headersOf(ctx.req) };
         return answer({ status: 201, data: await acceptUpload(parts, upload) });
       } finally {
         file.discard();
       }
     }),
-    route('DELETE', path, { caller: identities.requireToken, statuses: STATUSES }, async ({ params }) => {
-      const { appId = '', version = '' } = params;
-      await removeVersion(dataRoot, appId, version);
-      return { appId, version, action: 'unlisted' };
-    }),
     route(
       'DELETE',
-      '/market/api/v1/dev/apps/:appId',
+      calls.uploadVersion.path,
+      { caller: identities.requireToken, statuses: STATUSES },
+      async ({ params }) => {
+        const { appId = '', version = '' } = params;
+        await removeVersion(dataRoot, appId, version);
+        return { appId, version, action: 'unlisted' };
+      },
+    ),
+    serve(
+      calls.removeApp,
       { caller: identities.requirePublisher(TO_WRITE), statuses: STATUSES },
-      ({ params, caller: publisher }) => removeUnpublishedApp({ dataRoot, appId: params.appId!, publisher, devUpload }),
+      ({ params, caller: publisher }) => removeUnpublishedApp({ dataRoot, appId: params.appId, publisher, devUpload }),
     ),
   ];
 }
