@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 export const ROLES = ['admin', 'operator', 'viewer'] as const;
 export type Role = (typeof ROLES)[number];
 
@@ -48,3 +50,12 @@ export type BaseKeyResult =
 export type DataKeyCheck =
   | { ok: true; status: number; appId: string | null; environmentId: string | null }
   | { ok: false | null; status: number; reason: string; message: string };
+
+/** Who is signed in, if anybody. */
+export const accountStatus = call<null, AccountStatus>('GET', '/auth/status');
+
+/** Ends the session of this client, and the market's as well. */
+export const signOut = call<null, { loggedOut: true }>('POST', '/auth/logout');
+
+/** Has the gateway fetch the project's read-only data key for whoever is signed in. */
+export const refreshDataKey = call<null, BaseKeyResult>('POST', '/auth/refresh-data-key');

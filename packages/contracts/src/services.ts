@@ -1,3 +1,7 @@
+import type { DataKeyCheck } from './accounts.ts';
+import { call } from './call.ts';
+import type { Damaged } from './settings.ts';
+
 /** One named environment profile of the client. Keys and tokens never leave the processes that call the services. */
 export interface ServiceProfile {
   environmentId: string;
@@ -83,3 +87,50 @@ export interface ServicesHealth {
   services: ServiceProbe[];
   cached?: true;
 }
+
+/** A profile as the user fills it in. An empty key or token leaves the stored one alone. */
+export interface ProfileForm {
+  environmentId: string;
+  systemKeyId?: string;
+  data: { base: string; apiKey?: string };
+  center: { base: string };
+  env: { base: string; token?: string };
+}
+
+export type ProfilesChange =
+  | ({ profile?: string; activate: true } & ProfileForm)
+  | ({ action: 'create'; name: string } & ProfileForm)
+  | { action: 'switch' | 'delete'; name: string };
+
+/** Stands beside the data in the reply to a change. */
+export interface ProfilesChanged {
+  /** The settings hold from here on. */
+  applied: true;
+  action?: 'switch' | 'delete';
+  /** Of a profile that was saved. */
+  keyCheck?: DataKeyCheck;
+}
+
+/** What the pages learn of the web client, where every way leads through the page's own server. */
+export interface WebClientView {
+  mode: 'web';
+  configured: boolean;
+  environmentId: string;
+  data: { base: string; hasApiKey: boolean };
+  center: { base: string };
+  env: { base: string; hasToken: boolean };
+  chat: { enabled: boolean; model: string | null };
+}
+
+/** Where the data, market and environment services are. */
+export const serviceSettings = call<null, ServicesPublicView>('GET', '/services');
+
+/** The web client answers the same question, which tells it from the gateway. */
+export const webClientSettings = call<null, WebClientView>('GET', serviceSettings.path);
+
+/** Whether the configured servers answer. */
+export const servicesHealth = call<null, ServicesHealth>('GET', '/services/health');
+
+/** The service settings with all profiles, and word of what was saved and can't be read. */
+export const serviceProfiles = call<null, ServicesPublicView & Damaged>('GET', '/config/services');
+export const changeProfiles = call<ProfilesChange, ServicesPublicView>('POST', '/config/services');

@@ -211,6 +211,14 @@ export interface WorkspaceEntry {
   rel: string;
 }
 
+/** What a folder of the workspace holds: folders first, hidden entries left out. */
+export interface WorkspaceListing {
+  root: string;
+  path: string;
+  count: number;
+  entries: WorkspaceEntry[];
+}
+
 /** The newest sessions and all folders. With a search: the sessions that have it in their title or id. */
 export const listSessions = call<{ limit?: number; q?: string }, SessionList>('GET', '/sessions');
 
@@ -239,3 +247,8 @@ export const renameFolder = call<{ name: string }>('POST', '/folders/:id/rename'
 
 /** The sessions in it go back to the root. */
 export const deleteFolder = call('DELETE', '/folders/:id');
+
+/** The folder that the agent works in. */
+export const workspaceChoice = call<null, WorkspaceChoice>('GET', '/workspace');
+export const chooseWorkspace = call<{ path: string }, { path: string }>('POST', '/workspace');
+export const listWorkspace = call<{ path?: string }, WorkspaceListing>('GET', '/workspace/files');

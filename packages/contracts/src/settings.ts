@@ -138,6 +138,9 @@ export interface WorkbenchStatus {
   url: string;
 }
 
+/** What is missing stays as the page has it. The web client names nothing. */
+export const readBrand = call<null, Partial<Brand>>('GET', '/brand');
+
 /** The models to choose from, and the one that turns run with now. */
 export const modelList = call<null, ModelList>('GET', '/models');
 

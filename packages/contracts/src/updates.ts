@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 /** The newest release, as a feed describes it. */
 export interface LatestRelease {
   version: string;
@@ -115,3 +117,6 @@ export type ApplyReason =
   'not_packaged' | 'not_ready' | 'busy' | 'size' | 'sha256' | 'signature' | 'no_trust_root' | 'disk' | 'install';
 
 export type ApplyResult = { ok: true; state: 'applying' } | { ok: false; reason: ApplyReason; state: UpdateState };
+
+/** Whether there is a newer client than `current`. Nothing is downloaded. */
+export const updateCheck = call<{ current: string; platform?: string }, UpdateCheckView>('GET', '/update/check');

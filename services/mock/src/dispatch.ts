@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { describeError } from '#common';
-import type { ServicesHealth } from '#contracts/services';
+import type { Call } from '#contracts/call';
+import { type ServicesHealth, serviceSettings, servicesHealth } from '#contracts/services';
 import { servicesConfig, servicesPublicView } from '#profile';
 import { createService, type Exchange, type RouteSpec, SANDBOXED, type Service } from '#server';
 import { authorize, checkAuth, isLocalCaller, mayAsk } from './auth.ts';
@@ -45,7 +46,8 @@ export function createGateway(parts: GatewayParts): Service {
 async function answerFirst(service: Service, parts: GatewayParts, { req, res, url }: Exchange): Promise<boolean> {
   if (req.method === 'OPTIONS') preflight(req, res);
   else if (url.pathname === '/health') {
-    ok(res, { status: 'up', role: parts.role, routes: service.table.routes.length, ts: Date.now() });
+    const routes = service.table.routes.length;
+    sendJson(res, 200, successOf({ status: 'up', role: parts.role, routes, ts: Date.now() }));
   } else if (url.pathname === '/') sendJson(res, 200, aboutGateway(service));
   else {
     if (!mayAsk(req)) {
@@ -53,9 +55,9 @@ async function answerFirst(service: Service, parts: GatewayParts, { req, res, ur
       const check = checkAuth(req.headers);
       if (!check.ok) throw unauthorized(check.reason);
     }
-    if (url.pathname === '/services') ok(res, servicesPublicView());
-    else if (url.pathname === '/services/health' && req.method === 'GET')
-      ok(res, await parts.servicesHealth().catch(unknownHealth));
+    if (url.pathname === serviceSettings.path) give(serviceSettings, res, servicesPublicView());
+    else if (url.pathname === servicesHealth.path && req.method === 'GET')
+      give(servicesHealth, res, await parts.servicesHealth().catch(unknownHealth));
     else return handOff(req, res, url);
   }
   return true;
@@ -109,6 +111,6 @@ async function handOff(req: IncomingMessage, res: ServerResponse, url: URL): Pro
   return handleDataPlane(req, res, url, config.data);
 }
 
-function ok(res: ServerResponse, data: unknown): void {
+function give<Given>(_: Call<null, Given>, res: ServerResponse, data: NoInfer<Given>): void {
   sendJson(res, 200, successOf(data));
 }

@@ -1,5 +1,7 @@
 import { Refusal } from '#common';
-import { answer, createService, type Exchange, type RouteSpec, redirect, route, type Service } from '#server';
+import { type WebClientView, webClientSettings } from '#contracts/services';
+import { readBrand } from '#contracts/settings';
+import { answer, createService, type Exchange, type RouteSpec, redirect, route, type Service, serve } from '#server';
 import { isForeign, type WebAccess, webAccess } from './access.ts';
 import { modelView } from './chat/model.ts';
 import { chatRoutes } from './routes/chat.ts';
@@ -43,10 +45,10 @@ export function createWebClient(settings: Settings): Service {
     server: { requestTimeout: LONGEST_UPLOAD_MS },
     routes: [
       route('*', '/login', { public: true, body: 'none' }, ({ query }) => signIn(access, query.token)),
-      route('*', '/services', { body: 'none' }, () => runMode(settings)),
+      route('*', webClientSettings.path, { body: 'none' }, () => runMode(settings)),
       ...chatRoutes(settings.model),
       ...sessionRoutes,
-      route('GET', '/brand', {}, () => ({})), // the pages keep their own
+      serve(readBrand, {}, () => ({})), // the pages keep their own
       route('*', /^\/(config\/.*|chat|chat\/health)$/, { body: 'none' }, () => {
         throw new Refusal('web_no_runtime', 'Web 版不提供本机 DSH 运行时（模型/对话请用桌面客户端）');
       }),
@@ -86,7 +88,7 @@ function signIn(access: WebAccess, token = '') {
 }
 
 /** What the pages learn of the place they run in: every way leads through this service, and no secret shows. */
-function runMode({ data, center, env, model }: Settings) {
+function runMode({ data, center, env, model }: Settings): WebClientView {
   const { configured: enabled, model: name } = modelView(model);
   return {
     configured: Boolean(data.base),

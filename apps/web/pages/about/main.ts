@@ -3,7 +3,7 @@ import { html, render } from 'lit';
 import type { AboutInfo } from '#contracts/diagnostics';
 import { facts, failureText, pageState, whileBusy } from '#kit';
 import { $, badge } from '../client/index.ts';
-import { aboutInfo } from '../data/client/about.ts';
+import { aboutInfo } from '../data/client/diagnostics.ts';
 import { findGateway } from '../data/gateway.ts';
 import { renderChangelog, renderHistory, renderUpgrades, when } from './records.ts';
 import { outside, setInstallation, wireUpdate } from './update.ts';

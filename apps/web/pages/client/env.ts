@@ -1,5 +1,7 @@
 import { withoutSlash } from '#common/text';
-import { request } from '#kit';
+import type { Call } from '#contracts/call';
+import { type ServicesPublicView, serviceSettings, type WebClientView, webClientSettings } from '#contracts/services';
+import { type Reply, request } from '#kit';
 
 export interface RunEnv {
   mode: 'desktop' | 'web';
@@ -7,8 +9,8 @@ export interface RunEnv {
   base: string;
   /** Whether a data asset service is configured. */
   configured: boolean;
-  // biome-ignore lint/suspicious/noExplicitAny: the gateway's view of its services, read by the pages that show it
-  services: any;
+  /** Null while the gateway is out of reach. */
+  services: ServicesPublicView | WebClientView | null;
 }
 
 export interface DavudovEnv {
@@ -45,11 +47,16 @@ export function isNearby(address: string, host: string): boolean {
 }
 
 async function detectEnv(desktopBase: string): Promise<RunEnv> {
-  const own = await request('/services', { timeoutMs: DETECT_LIMIT_MS });
+  const own = await askAt('', webClientSettings, DETECT_LIMIT_MS);
   if (own.ok && own.data?.mode === 'web') {
     return { mode: 'web', base: '', configured: Boolean(own.data.configured), services: own.data };
   }
-  const gateway = await request(`${desktopBase}/services`, { timeoutMs: DETECT_LIMIT_MS });
+  const gateway = await askAt(desktopBase, serviceSettings, DETECT_LIMIT_MS);
   const services = (gateway.ok && gateway.data) || null;
   return { mode: 'desktop', base: desktopBase, configured: Boolean(services?.configured), services };
+}
+
+/** For what a page asks before it knows whom to ask. */
+export function askAt<Given>(base: string, { path }: Call<null, Given>, timeoutMs: number): Promise<Reply<Given>> {
+  return request(base + path, { timeoutMs });
 }

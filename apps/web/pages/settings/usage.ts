@@ -1,7 +1,7 @@
 import type { UsageSummary } from '#contracts/diagnostics';
 import { facts, mount, shortNumber } from '#kit';
 import { $ } from '../client/index.ts';
-import { usageSummary } from '../data/client/usage.ts';
+import { usageSummary } from '../data/client/diagnostics.ts';
 
 const DAYS = 7;
 

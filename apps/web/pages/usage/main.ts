@@ -3,7 +3,7 @@ import { html, nothing } from 'lit';
 import type { UsageSummary } from '#contracts/diagnostics';
 import { failureText, latest, mount, shortNumber, statTiles, whileBusy } from '#kit';
 import { $, badge } from '../client/index.ts';
-import { usageSummary } from '../data/client/usage.ts';
+import { usageSummary } from '../data/client/diagnostics.ts';
 
 const PERIOD_MS = 30_000;
 

@@ -1,5 +1,6 @@
-import { route } from '#server';
+import * as calls from '#contracts/diagnostics';
+import { serve } from '#server';
 import { aboutInfo } from '../diagnostics/about.ts';
 import { featureForm } from '../http.ts';
 
-export const routes = [route('GET', '/about', { envelope: featureForm, public: true }, () => aboutInfo())];
+export const routes = [serve(calls.aboutInfo, { envelope: featureForm, public: true }, () => aboutInfo())];

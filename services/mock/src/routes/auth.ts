@@ -1,7 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, Refusal, textOf } from '#common';
+import type { BaseKeyResult } from '#contracts/accounts';
+import * as calls from '#contracts/accounts';
 import { passwordOf } from '#identity';
-import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import { type Answer, answer, type RouteContext, route, routeGroup, serve } from '#server';
 import { tokenOf, userOf } from '../accounts/current.ts';
 import { ensureBaseKey } from '../accounts/data-key.ts';
 import { type LocalUser, readMode, roleOf, writeMode } from '../accounts/files.ts';
@@ -27,11 +29,11 @@ const user = { caller: signedIn };
 const admin = { caller: signedInAdmin };
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/auth/status', {}, ({ req }) => accountStatus(req)),
+  serve(calls.accountStatus, {}, ({ req }) => accountStatus(req)),
   route('GET', '/auth/me', {}, (ctx) => marketUser() ?? describe(signedIn(ctx))),
   route('POST', '/auth/setup', {}, ({ body }) => createFirstAdmin(credentialsIn(body))),
   route('POST', '/auth/login', {}, ({ body }) => signIn(credentialsIn(body))),
-  route('POST', '/auth/logout', {}, signOut),
+  serve(calls.signOut, {}, signOut),
   route('POST', '/auth/password', user, ({ caller, body }) =>
     changeOwnPassword(caller, passwordIn(body, 'oldPassword'), passwordIn(body, 'newPassword')),
   ),
@@ -46,7 +48,7 @@ export const routes = routeGroup({ envelope: featureForm }, [
     resetPassword(params.name!, passwordIn(body, 'password')),
   ),
   route('DELETE', '/auth/users/:name', admin, ({ params, caller }) => deleteUser(params.name!, caller)),
-  route('POST', '/auth/refresh-data-key', {}, refreshDataKey),
+  serve(calls.refreshDataKey, {}, refreshDataKey),
   route('GET', '/auth/market-callback', {}, finishMarketSignIn),
 ]);
 
@@ -66,7 +68,7 @@ function describe(found: LocalUser): { username: string; role: string } {
   return { username: found.username, role: roleOf(found) };
 }
 
-function signOut({ req }: RouteContext): { loggedOut: true } {
+function signOut({ req }: Pick<RouteContext, 'req'>): { loggedOut: true } {
   signOutOfMarket();
   endSession(tokenOf(req));
   return { loggedOut: true };
@@ -78,7 +80,7 @@ function setMode(mode: string): { mode: string } {
   return { mode };
 }
 
-async function refreshDataKey(): Promise<unknown> {
+async function refreshDataKey(): Promise<BaseKeyResult | Answer<never>> {
   const result = await ensureBaseKey(true);
   if (result.ok) return result;
   // A market that answers without a key has failed, whatever status it chose.

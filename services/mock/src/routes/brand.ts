@@ -1,11 +1,12 @@
 import { Refusal } from '#common';
+import * as calls from '#contracts/settings';
 import { readBrand, saveBrand } from '#profile';
-import { route, routeGroup } from '#server';
+import { route, routeGroup, serve } from '#server';
 import { administrator } from '../accounts/administrator.ts';
 import { reasonForm } from '../http.ts';
 
 export const routes = routeGroup({ envelope: reasonForm }, [
-  route('GET', '/brand', { public: true }, () => readBrand()),
+  serve(calls.readBrand, { public: true }, () => readBrand()),
   route('POST', '/config/brand', { caller: administrator('需要管理员身份') }, ({ body }) => save(body)),
 ]);
 

@@ -1,9 +1,10 @@
-import { route } from '#server';
+import * as calls from '#contracts/diagnostics';
+import { serve } from '#server';
 import { selfCheck } from '../diagnostics/self-check.ts';
 import { featureForm } from '../http.ts';
 
 export const routes = [
-  route('GET', '/selfcheck', { envelope: featureForm, public: true }, ({ req }) =>
+  serve(calls.selfCheck, { envelope: featureForm, public: true }, ({ req }) =>
     selfCheck(req.socket.localPort ?? 18080),
   ),
 ];

@@ -1,19 +1,20 @@
 import { asRecord, textOf } from '#common';
+import * as calls from '#contracts/services';
 import { servicesFile, servicesPublicView } from '#profile';
-import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import { type Answer, answer, type RouteContext, routeGroup, serve } from '#server';
 import { deleteProfile, saveProfile, switchProfile } from '../accounts/profiles.ts';
 import { featureForm, successOf } from '../http.ts';
 import { damageOf } from '../settings/damage.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/config/services', { public: true }, () => ({
+  serve(calls.serviceProfiles, { public: true }, () => ({
     ...servicesPublicView(),
     ...damageOf(servicesFile(), '里面的服务地址和 KEY 都没有生效'),
   })),
-  route('POST', '/config/services', {}, changeServices),
+  serve(calls.changeProfiles, {}, changeServices),
 ]);
 
-async function changeServices({ body }: RouteContext): Promise<Answer> {
+async function changeServices({ body }: Pick<RouteContext, 'body'>): Promise<Answer<never>> {
   const given = asRecord(body);
   const action = textOf(given.action).toLowerCase();
   if (action === 'switch' || action === 'delete') {
@@ -24,7 +25,7 @@ async function changeServices({ body }: RouteContext): Promise<Answer> {
   return applied(view, { keyCheck });
 }
 
-/** The settings hold from here on, and the reply says so beside them. */
-function applied(data: unknown, more: object): Answer {
-  return answer({ body: { ...successOf(data), applied: true, ...more } });
+function applied(view: calls.ServicesPublicView, more: Omit<calls.ProfilesChanged, 'applied'>): Answer<never> {
+  const beside: calls.ProfilesChanged = { applied: true, ...more };
+  return answer({ body: { ...successOf(view), ...beside } });
 }

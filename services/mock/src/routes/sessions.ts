@@ -17,9 +17,9 @@ export const routes = [
     serve(calls.deleteSession, {}, ({ params }) => deleteSession(params.id)),
     route('GET', '/sessions/:id/export', { raw: true }, download),
     serve(calls.renameSession, {}, ({ params, body }) => renameSession(params.id, textOf(body?.title))),
-    route('GET', '/workspace', {}, () => workspaceChoice()),
-    route('POST', '/workspace', {}, ({ body }) => chooseWorkspace(textOf(body?.path))),
-    route('GET', '/workspace/files', {}, ({ query }) => listWorkspace(query.path ?? '')),
+    serve(calls.workspaceChoice, {}, () => workspaceChoice()),
+    serve(calls.chooseWorkspace, {}, ({ body }) => chooseWorkspace(textOf(body?.path))),
+    serve(calls.listWorkspace, {}, ({ query }) => listWorkspace(query.path ?? '')),
     serve(calls.stopTurns, {}, ({ body }) => stopTurns(textOf(body?.sessionId))),
   ]),
   ...routeGroup({ envelope: reasonCodeForm }, [

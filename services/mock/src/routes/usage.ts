@@ -1,7 +1,6 @@
-import { route } from '#server';
+import * as calls from '#contracts/diagnostics';
+import { serve } from '#server';
 import { usageSummary } from '../diagnostics/usage-summary.ts';
 import { featureForm } from '../http.ts';
 
-export const routes = [
-  route('GET', '/usage/summary', { envelope: featureForm }, ({ query }) => usageSummary(query.days)),
-];
+export const routes = [serve(calls.usageSummary, { envelope: featureForm }, ({ query }) => usageSummary(query.days))];

@@ -12,7 +12,7 @@ import {
   resolveInside,
   textOf,
 } from '#common';
-import type { WorkspaceChoice, WorkspaceEntry } from '#contracts/sessions';
+import type { WorkspaceChoice, WorkspaceEntry, WorkspaceListing } from '#contracts/sessions';
 import { readWorkspaceDir } from '#profile';
 import { damageOf } from '../settings/damage.ts';
 
@@ -48,14 +48,6 @@ export function chooseWorkspace(folder: string): { path: string } {
   return { path: folder };
 }
 
-export interface WorkspaceListing {
-  root: string;
-  path: string;
-  count: number;
-  entries: WorkspaceEntry[];
-}
-
-/** Lists a folder of the workspace: folders first, hidden entries left out. */
 export function listWorkspace(folder: string): WorkspaceListing {
   const root = readWorkspace();
   const sub = folder.replace(/^[\\/]+/, '');

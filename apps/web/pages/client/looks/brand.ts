@@ -1,17 +1,9 @@
-import { request, store } from '#kit';
-import type { DavudovEnv } from '../env.ts';
+import { type Brand as FullBrand, readBrand } from '#contracts/settings';
+import { store } from '#kit';
+import { askAt, type DavudovEnv } from '../env.ts';
 
 /** The owner's name and colours, as the gateway gives them. Empty fields leave the page as it is. */
-export interface Brand {
-  name?: string;
-  shortName?: string;
-  tagline?: string;
-  footer?: string;
-  logoText?: string;
-  logoUrl?: string;
-  primary?: string;
-  primaryDark?: string;
-}
+export type Brand = Partial<FullBrand>;
 
 const KEY = 'davudov.brand';
 /** As the pages' titles call it. */
@@ -23,7 +15,7 @@ export async function startBrand(env: DavudovEnv): Promise<void> {
   applyBrand(store.getJson<Brand>(KEY));
   window.addEventListener('davudov:theme', () => applyBrand(window.davudovBrand));
   const { base } = await env.detect();
-  const reply = await request<Brand>(`${base}/brand`, { timeoutMs: BRAND_LIMIT_MS });
+  const reply = await askAt(base, readBrand, BRAND_LIMIT_MS);
   applyBrand(reply.data);
 }
 

@@ -1,9 +1,9 @@
 import { withoutSlash } from '#common/text';
-import type { DataKeyCheck } from '#contracts/accounts';
-import type { ServicesHealth, ServicesPublicView } from '#contracts/services';
-import type { Damaged } from '#contracts/settings';
+import * as calls from '#contracts/services';
 import type { Reply } from '#kit';
 import { askGateway } from '../gateway.ts';
+
+export type { ProfileForm } from '#contracts/services';
 
 declare global {
   interface Window {
@@ -12,48 +12,25 @@ declare global {
   }
 }
 
-/** The gateway asks the data service about the key, and gives up after eight seconds. */
-const KEY_CHECK_MS = 30_000;
+/** The gateway asks the data service about the key, and each server whether it is there, for up to eight seconds. */
+const slowly = { timeoutMs: 30_000 };
 
-/** Where the data, market and environment services are. */
-export function serviceSettings(): Promise<Reply<ServicesPublicView>> {
-  return askGateway('/services');
+export const serviceSettings = () => askGateway(calls.serviceSettings);
+export const servicesHealth = () => askGateway(calls.servicesHealth, {}, null, slowly);
+export const serviceProfiles = () => askGateway(calls.serviceProfiles);
+
+/** What the data service says of a key that was saved stands beside the data. */
+export async function changeProfiles(
+  change: calls.ProfilesChange,
+): Promise<Reply<calls.ServicesPublicView> & Pick<calls.ProfilesChanged, 'keyCheck'>> {
+  const reply = await askGateway(calls.changeProfiles, {}, change, slowly);
+  const beside: Partial<calls.ProfilesChanged> | null = reply.body;
+  return { ...reply, keyCheck: beside?.keyCheck };
 }
 
 /** The address below which the market's pages lie, from what the gateway names; empty when nobody knows one. */
 export function marketRoot(named = ''): string {
   return withoutSlash(withoutSlash(named || window.CENTER_FALLBACK_BASE || '').replace(/\/market$/, ''));
-}
-
-/** Whether the configured servers answer. The gateway asks each for up to eight seconds. */
-export function servicesHealth(): Promise<Reply<ServicesHealth>> {
-  return askGateway('/services/health', { timeoutMs: KEY_CHECK_MS });
-}
-
-/** The same for the settings, which also say when what was saved can't be read. */
-export function serviceProfiles(): Promise<Reply<ServicesPublicView & Damaged>> {
-  return askGateway('/config/services');
-}
-
-/** A profile as the user fills it in. An empty key or token leaves the stored one alone. */
-export interface ProfileForm {
-  environmentId: string;
-  systemKeyId?: string;
-  data: { base: string; apiKey?: string };
-  center: { base: string };
-  env: { base: string; token?: string };
-}
-
-type ProfileChange =
-  | ({ profile?: string; activate: true } & ProfileForm)
-  | ({ action: 'create'; name: string } & ProfileForm)
-  | { action: 'switch' | 'delete'; name: string };
-
-export async function changeProfiles(
-  change: ProfileChange,
-): Promise<Reply<ServicesPublicView> & { keyCheck?: DataKeyCheck }> {
-  const reply = await askGateway<ServicesPublicView>('/config/services', { body: change, timeoutMs: KEY_CHECK_MS });
-  return { ...reply, keyCheck: reply.body?.keyCheck };
 }
 
 interface DataServiceHealth {
@@ -65,5 +42,5 @@ interface DataServiceHealth {
 
 /** Asked through the gateway, with the key of the profile in use. */
 export function dataServiceHealth(): Promise<Reply<DataServiceHealth>> {
-  return askGateway('/data/v1/health', { timeoutMs: KEY_CHECK_MS });
+  return askGateway('/data/v1/health', slowly);
 }

@@ -1,10 +1,7 @@
-import type { UpdateCheckView } from '#contracts/updates';
-import type { Reply } from '#kit';
-import { askGateway, path } from '../gateway.ts';
+import * as calls from '#contracts/updates';
+import { askGateway } from '../gateway.ts';
 
 const LIMIT_MS = 6000;
 
-/** Whether there is a newer client than `current`. Nothing is downloaded. */
-export function updateCheck(current: string): Promise<Reply<UpdateCheckView>> {
-  return askGateway(path`/update/check?current=${current}&platform=win-x64`, { timeoutMs: LIMIT_MS });
-}
+export const updateCheck = (current: string) =>
+  askGateway(calls.updateCheck, {}, { current, platform: 'win-x64' }, { timeoutMs: LIMIT_MS });

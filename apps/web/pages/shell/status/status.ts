@@ -1,7 +1,7 @@
 import { latest } from '#kit';
 import { t } from '../../client/index.ts';
 import { chatHealth } from '../../data/chat/chat.ts';
-import { aboutInfo } from '../../data/client/about.ts';
+import { aboutInfo } from '../../data/client/diagnostics.ts';
 import { modelList } from '../../data/client/models.ts';
 import { checkNetwork, hideNetBanner, namesOf } from './network.ts';
 import { hideStartPanel, showFailed } from './start-panel.ts';
