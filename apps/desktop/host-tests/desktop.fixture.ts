@@ -92,12 +92,14 @@ exec '${home}/chromium' ${flags} "$@" about:blank`,
         clearTimeout(guard);
         return browser.close();
       });
-      return until('the page', () =>
+      const page = await until('the page', () =>
         browser
           .contexts()[0]
           ?.pages()
           .find((page) => page.url().startsWith('http')),
       );
+      page.setDefaultTimeout(LONGEST_MS); // what it shows comes from programs that start meanwhile
+      return page;
     },
     async run(script) {
       const shown = await until('the page', async () =>
