@@ -1,13 +1,14 @@
 import { asRecord, describeError, isRecord, recordsIn, textOf } from '#common';
+import { appAdoption, appRevisions, listApps, reviseApp } from '#contracts/app-work';
 import { adoptedLabel, countFiles, fmtBytes, fmtTime, vLabel } from './app-text.ts';
-import { type Gateway, GatewayError } from './gateway.ts';
+import { askGateway, type Gateway, GatewayError } from './gateway.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
 import { type Data, isEmpty } from './values.ts';
 
 type AppTool = (gateway: Gateway, args: ToolArguments) => Promise<ToolResult>;
 
 const APP_TOOLS: ReadonlyMap<string, AppTool> = new Map([
-  ['app_list', listApps],
+  ['app_list', tellApps],
   ['app_deliver', deliverApp],
   ['app_status', appStatus],
 ]);
@@ -33,8 +34,8 @@ export async function callAppTool(gateway: Gateway, tool: string, args: ToolArgu
   }
 }
 
-async function listApps(gateway: Gateway): Promise<ToolResult> {
-  const apps = recordsIn((await gateway('/apps')).apps);
+async function tellApps(gateway: Gateway): Promise<ToolResult> {
+  const apps = recordsIn((await askGateway(gateway, listApps)).apps);
   if (apps.length === 0) {
     return texts(
       '工作区还没有应用。\n应用放在 <工作区>/apps/<appId>/（app.json + index.html + 静态资源），生成或改完后调用 app_deliver 登记修订。',
@@ -58,7 +59,7 @@ async function deliverApp(gateway: Gateway, args: ToolArguments): Promise<ToolRe
   if (!name) return fail('缺少应用 id：app_deliver 需要 name（工作区 apps/<appId>/ 的目录名）。');
   const summary = typeof args.summary === 'string' ? args.summary.trim() : '';
   if (!summary) return fail('缺少 summary：请用一句话说清这一版改了什么，例如「新增水位趋势图与超限告警」。');
-  const made = await gateway(pathOf(name, 'revisions'), { method: 'POST', body: { summary } });
+  const made = await askGateway(gateway, reviseApp, { name }, { summary });
   const rev = vLabel(made.rev);
   const sha256 = textOf(made.sha256);
   const digest = sha256 && `sha256 ${sha256.slice(0, 4)}…，`;
@@ -73,7 +74,10 @@ async function deliverApp(gateway: Gateway, args: ToolArguments): Promise<ToolRe
 async function appStatus(gateway: Gateway, args: ToolArguments): Promise<ToolResult> {
   const name = appNameOf(args);
   if (!name) return fail('缺少应用 id：app_status 需要 name（工作区 apps/<appId>/ 的目录名）。');
-  const [{ adopted }, reply] = await Promise.all([gateway(pathOf(name, 'adopt')), gateway(pathOf(name, 'revisions'))]);
+  const [{ adopted }, reply] = await Promise.all([
+    askGateway(gateway, appAdoption, { name }),
+    askGateway(gateway, appRevisions, { name }),
+  ]);
   const revisions = recordsIn(reply.revisions);
   // 0 stands for an app without any revision
   const latest = (isRecord(reply.latest) ? reply.latest.rev : reply.latest) || revisions.at(-1)?.rev;
@@ -113,8 +117,4 @@ function newestLine({ rev, summary, at, frozen }: Data): string {
 function appNameOf({ name }: ToolArguments): string {
   const folder = typeof name === 'string' ? name.trim().replace(/^\/+|\/+$/g, '') : '';
   return folder === '.' || folder === '..' ? '' : folder; // in an address they would lead to another route
-}
-
-function pathOf(name: string, what: string): string {
-  return `/apps/${encodeURIComponent(name)}/${what}`;
 }

@@ -1,11 +1,14 @@
 import timers from 'node:timers/promises';
 import { cutUnits, describeError, isRecord, textOf } from '#common';
-import type { AskRequest } from '#contracts/chat';
-import { type Gateway, GatewayError } from './gateway.ts';
+import { type AskRequest, askQuestion, awaitAnswer } from '#contracts/chat';
+import { askGateway, type Gateway, GatewayError } from './gateway.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';
 
 export const ASK_TIMEOUT_MAX_S = 600;
 const ASK_TIMEOUT_MIN_S = 10;
+/** The gateway holds each look for the answer until the question is settled, at most so long. */
+const LOOK_S = 25;
+const LOOK_LIMIT_MS = 30_000;
 /** Failed looks for the answer in a row after which the tool gives up. */
 const MAX_FAILURES = 6;
 
@@ -21,10 +24,9 @@ export async function askUser(gateway: Gateway, jobId: string, args: ToolArgumen
   if (!jobId) return fail(NO_JOB);
   const request = requestOf(args);
   if (!request.question) return fail(NO_QUESTION);
-  const asks = `/chat/jobs/${encodeURIComponent(jobId)}/ask`;
   let question: unknown;
   try {
-    ({ question } = await gateway(asks, { method: 'POST', body: request }));
+    ({ question } = await askGateway(gateway, askQuestion, { id: jobId }, request));
   } catch (error) {
     if (error instanceof GatewayError && error.status === 409) return fail(ALREADY_ASKING);
     return fail(`无法登记问题：${describeError(error)}。请直接用文字提问。`);
@@ -33,7 +35,8 @@ export async function askUser(gateway: Gateway, jobId: string, args: ToolArgumen
   if (!isRecord(question) || !id) return fail(NO_ID);
   // The user chooses by number among the options that the gateway kept.
   const options = Array.isArray(question.options) ? question.options : request.options;
-  return texts(await waitForAnswer(gateway, `${asks}/${encodeURIComponent(id)}?wait=25`, request.timeoutMs, options));
+  const look = () => askGateway(gateway, awaitAnswer, { id: jobId, qid: id }, { wait: LOOK_S }, LOOK_LIMIT_MS);
+  return texts(await waitForAnswer(look, request.timeoutMs, options));
 }
 
 function requestOf(args: ToolArguments) {
@@ -48,13 +51,17 @@ function requestOf(args: ToolArguments) {
   } satisfies AskRequest;
 }
 
-/** The gateway holds each look until the question is settled, at most 25 s. */
-async function waitForAnswer(gateway: Gateway, look: string, waitMs: number, options: unknown[]): Promise<string> {
+/** Looks again and again until the question is settled. */
+async function waitForAnswer(
+  look: () => Promise<{ result?: unknown }>,
+  waitMs: number,
+  options: unknown[],
+): Promise<string> {
   const deadline = Date.now() + waitMs;
   let failures = 0;
   while (Date.now() < deadline) {
     try {
-      const { result } = await gateway(look, { timeoutMs: 30_000 });
+      const { result } = await look();
       if (!isRecord(result)) throw new Error('no result');
       failures = 0;
       if (result.status === 'not_found') return GONE;

@@ -1,4 +1,5 @@
 import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 
 /** Asks the local gateway and gives the data of its reply. It takes this process for one of this machine's own. */
 export type Gateway = (path: string, options?: GatewayRequest) => Promise<Record<string, unknown>>;
@@ -33,6 +34,18 @@ export function gatewayAt(base: string): Gateway {
     }
     return isRecord(json.data) ? json.data : json;
   };
+}
+
+/** Asks by a declared call. The gateway may be of another version, so whatever stands under a name has to be checked. */
+export async function askGateway<Sent, Given>(
+  gateway: Gateway,
+  call: Call<Sent, Given>,
+  values: PathValues = {},
+  sent?: Sent,
+  timeoutMs?: number,
+): Promise<{ [Name in keyof Given]?: unknown }> {
+  const { address, ...how } = requestOf(call, values, sent);
+  return (await gateway(address, { ...how, timeoutMs })) as { [Name in keyof Given]?: unknown };
 }
 
 const REASONS: Record<string, string> = {
