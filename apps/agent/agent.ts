@@ -1,8 +1,8 @@
 import { cutMiddle, describeError } from '#common/text';
+import { countRepeats, takeUp } from './giving-up.ts';
 import { showLife } from './model/ask.ts';
 import type { Reply, ReplyListener, ToolCall } from './model/reply.ts';
 import { type Mind, think } from './model/think.ts';
-import { countRepeats, takeUp } from './patience.ts';
 import { nameForModel } from './tools/names.ts';
 import type { Tool } from './tools/tool.ts';
 

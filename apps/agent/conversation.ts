@@ -1,6 +1,6 @@
 import type { MessageBlock, SessionEvent } from '#contracts/agent-runtime';
 import type { Message } from './model/question.ts';
-import { shorterOf } from './model/room.ts';
+import { shorterOf } from './model/shorter.ts';
 import { acceptable } from './model/wording.ts';
 
 /** Stands between results and the next words of the user: some models take them in this order alone. */

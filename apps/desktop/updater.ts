@@ -1,17 +1,17 @@
 import type { ApplyResult, UpdateCheckOptions, UpdateStatus } from '#contracts/updates';
 import { askFeeds, SETTLED } from './updater/check.ts';
+import { createContext, type UpdaterOptions } from './updater/context.ts';
 import { createDownloads } from './updater/download.ts';
 import { confirmHealth } from './updater/health.ts';
 import { applyNow, installAtStart, isBusy, type StartupResult } from './updater/install.ts';
-import { openRoom, type UpdaterOptions } from './updater/room.ts';
 import { createSchedule } from './updater/schedule.ts';
 import { healStaleState, reconcile, saveSettings } from './updater/startup.ts';
 
+export { DEFAULT_HEALTH_TIMEOUT_MS, type UpdateCore, type UpdaterOptions } from './updater/context.ts';
 export { checkDiskSpaceForInstall, DISK_MARGIN_BYTES, type DiskCheck, dirSize } from './updater/disk.ts';
 export type { StartupReason, StartupResult } from './updater/install.ts';
 export { isInstalling } from './updater/installing.ts';
 export { appendUpdateLog, LOG_ROTATE_BYTES } from './updater/log.ts';
-export { DEFAULT_HEALTH_TIMEOUT_MS, type UpdateCore, type UpdaterOptions } from './updater/room.ts';
 export { RETRY_DELAYS_MS } from './updater/schedule.ts';
 export { readAppVersion } from './updater/version.ts';
 
@@ -43,19 +43,19 @@ export interface Updater {
 }
 
 export function createUpdater(given: UpdaterOptions): Updater {
-  const room = openRoom(given);
-  const { board, config, files, log, options } = room;
-  const schedule = createSchedule(room, () => check({ manual: false }));
-  const downloads = createDownloads(room, schedule);
+  const context = createContext(given);
+  const { board, config, files, log, options } = context;
+  const schedule = createSchedule(context, () => check({ manual: false }));
+  const downloads = createDownloads(context, schedule);
   let asking: Promise<void> | null = null;
   let applying: Promise<ApplyResult> | null = null;
 
   async function status(): Promise<UpdateStatus> {
-    if (healStaleState(room)) {
+    if (healStaleState(context)) {
       downloads.drop();
       board.keep();
     }
-    if (board.status.state === 'ready') board.set({ busy: await isBusy(room) });
+    if (board.status.state === 'ready') board.set({ busy: await isBusy(context) });
     return board.snapshot();
   }
 
@@ -68,7 +68,7 @@ export function createUpdater(given: UpdaterOptions): Updater {
   }
 
   async function ask(manual: boolean, timeoutMs: number | undefined): Promise<void> {
-    if (!(await askFeeds(room, schedule, { manual, timeoutMs }))) return;
+    if (!(await askFeeds(context, schedule, { manual, timeoutMs }))) return;
     void downloads.start().catch((fault: Error) => log(`后台下载失败：${fault.message}`));
   }
 
@@ -89,9 +89,9 @@ export function createUpdater(given: UpdaterOptions): Updater {
   }
 
   return {
-    init: async () => reconcile(room),
-    handleStartup: () => installAtStart(room),
-    markHealthyFromArgv: (argv) => confirmHealth(room, argv),
+    init: async () => reconcile(context),
+    handleStartup: () => installAtStart(context),
+    markHealthyFromArgv: (argv) => confirmHealth(context, argv),
     start: schedule.start,
     stop: schedule.stop,
     status,
@@ -101,7 +101,7 @@ export function createUpdater(given: UpdaterOptions): Updater {
       return status();
     },
     apply() {
-      applying ??= applyNow(room).finally(() => {
+      applying ??= applyNow(context).finally(() => {
         applying = null;
       });
       return applying;

@@ -7,7 +7,7 @@ import { inPlainWords } from './plain-tools.ts';
 import type { Endpoint, Message, Question } from './question.ts';
 import { ModelError } from './refusals.ts';
 import type { Reply, ReplyListener } from './reply.ts';
-import { shorterOf } from './room.ts';
+import { shorterOf } from './shorter.ts';
 import { withoutCalls, withoutThoughts, withPlainResults } from './wording.ts';
 
 /** What an agent thinks with. */

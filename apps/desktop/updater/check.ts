@@ -1,7 +1,7 @@
 import { numberOf } from '#common';
 import type { UpdateState } from '#contracts/updates';
+import type { Context } from './context.ts';
 import { byHandOnly, mayDownload } from './download.ts';
-import type { Room } from './room.ts';
 import type { Schedule } from './schedule.ts';
 
 const MANUAL_LIMIT_MS = 5000;
@@ -12,11 +12,11 @@ export const SETTLED: UpdateState[] = ['downloading', 'ready', 'applying'];
 
 /** Asks the feeds, and says what follows. Gives true when the newer version should be fetched now. */
 export async function askFeeds(
-  room: Room,
+  context: Context,
   schedule: Schedule,
   { manual, timeoutMs }: { manual: boolean; timeoutMs?: number },
 ): Promise<boolean> {
-  const { board, config, core, log, options } = room;
+  const { board, config, core, log, options } = context;
   const { current } = board.status;
   board.change('checking', { error: null, note: '' });
   const result = await core.checkForUpdate({
@@ -49,8 +49,8 @@ export async function askFeeds(
     log(`跳过已回滚版本 ${latest.version}`);
     return false;
   }
-  const byHand = byHandOnly(room, latest);
-  const now = !byHand && mayDownload(room);
+  const byHand = byHandOnly(context, latest);
+  const now = !byHand && mayDownload(context);
   board.change('available', { manualOnly: byHand !== null, note: byHand?.note ?? '' });
   log(`发现新版本 ${latest.version}（${byHand?.how ?? (now ? '后台下载' : '等待手动')}）`);
   return now;

@@ -1,15 +1,15 @@
 import fs from 'node:fs';
 import type { LatestRelease, UpdateStatus } from '#contracts/updates';
 import type { VerifyResult } from '#runtime/update-core';
+import type { Context } from './context.ts';
 import { type PendingUpdate, readDocument, writeDocument } from './files.ts';
-import type { Room } from './room.ts';
 import type { Schedule } from './schedule.ts';
 
 const HEADER_LIMIT_MS = 60_000;
 
 /** Why a release can't be fetched by itself: for the log, and for the user. Null when it can. */
-export function byHandOnly(room: Room, latest: UpdateStatus['latest']): { how: string; note: string } | null {
-  const { core, config, files, options } = room;
+export function byHandOnly(context: Context, latest: UpdateStatus['latest']): { how: string; note: string } | null {
+  const { core, config, files, options } = context;
   if (!options.packaged) return { how: '开发模式不下载', note: '开发模式仅检查，不下载/安装' };
   if (!fs.existsSync(options.trustRootPath)) {
     return { how: '缺少信任根，只手动', note: '缺少信任根，只能手动下载' };
@@ -27,7 +27,7 @@ export function byHandOnly(room: Room, latest: UpdateStatus['latest']): { how: s
   return null;
 }
 
-export function mayDownload({ board, config }: Room): boolean {
+export function mayDownload({ board, config }: Context): boolean {
   return board.status.autoCheck && config.autoDownload !== false;
 }
 
@@ -38,8 +38,8 @@ export interface Downloads {
   drop(): void;
 }
 
-export function createDownloads(room: Room, schedule: Schedule): Downloads {
-  const { board, config, core, files, log, options } = room;
+export function createDownloads(context: Context, schedule: Schedule): Downloads {
+  const { board, config, core, files, log, options } = context;
   let running: AbortController | null = null;
 
   async function start(): Promise<void> {
@@ -47,7 +47,7 @@ export function createDownloads(room: Room, schedule: Schedule): Downloads {
     if (!options.packaged) return log('开发模式不下载更新包');
     if (!fs.existsSync(options.trustRootPath)) log('缺少信任根：跳过后台下载（只允许手动下载）');
     else if (!latest || running) return;
-    const byHand = byHandOnly(room, latest);
+    const byHand = byHandOnly(context, latest);
     if (byHand) return board.change('available', { manualOnly: true, note: byHand.note });
     const release = latest as LatestRelease;
     const found = core.resolveDownloadUrl(release, config);
@@ -55,7 +55,7 @@ export function createDownloads(room: Room, schedule: Schedule): Downloads {
     const mine = new AbortController();
     running = mine;
     try {
-      await fetchInstaller(room, release, found.url, mine.signal);
+      await fetchInstaller(context, release, found.url, mine.signal);
     } catch (fault) {
       if (!mine.signal.aborted) fail(fault as Error, core.pendingDownloadPath(files.folder, release.version));
     } finally {
@@ -81,12 +81,17 @@ export function createDownloads(room: Room, schedule: Schedule): Downloads {
   };
 }
 
-async function fetchInstaller(room: Room, release: LatestRelease, url: string, signal: AbortSignal): Promise<void> {
-  const { board, core, files, log, options } = room;
+async function fetchInstaller(
+  context: Context,
+  release: LatestRelease,
+  url: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const { board, core, files, log, options } = context;
   const { version, size, sha256, signatureB64, mandatory } = release;
   const dest = core.pendingDownloadPath(files.folder, version);
   const publicKey = core.loadTrustRoot(options.trustRootPath);
-  if (!publicKey) return discard(room, release, dest, { ok: false, reason: 'no_trust_root' });
+  if (!publicKey) return discard(context, release, dest, { ok: false, reason: 'no_trust_root' });
   board.change('downloading', { percent: 0, received: 0, total: size, error: null });
   log(`开始下载 ${version}：${size} B（续传目标 ${dest}.part）`);
   await core.downloadArtifact({
@@ -100,7 +105,7 @@ async function fetchInstaller(room: Room, release: LatestRelease, url: string, s
   });
   const verified = await core.verifyArtifact({ file: `${dest}.part`, size, sha256, signatureB64, publicKey });
   signal.throwIfAborted();
-  if (!verified.ok) return discard(room, release, dest, verified);
+  if (!verified.ok) return discard(context, release, dest, verified);
   core.promoteDownload(dest);
   const downloadedAt = options.now();
   const { forced } = board.status;
@@ -122,8 +127,8 @@ async function fetchInstaller(room: Room, release: LatestRelease, url: string, s
 }
 
 /** Bytes that aren't the published ones are never taken up again. */
-function discard(room: Room, release: LatestRelease, dest: string, verified: VerifyResult & { ok: false }): void {
-  const { board, core, files, log } = room;
+function discard(context: Context, release: LatestRelease, dest: string, verified: VerifyResult & { ok: false }): void {
+  const { board, core, files, log } = context;
   const { reason, detail = '' } = verified;
   for (const file of [dest, `${dest}.part`]) fs.rmSync(file, { force: true });
   if (reason === 'signature') writeDocument(files.refused, { sha256: release.sha256 });

@@ -1,11 +1,11 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { describeError, replaceFile } from '#common';
+import type { Context } from './context.ts';
 import { readPending } from './files.ts';
-import type { Room } from './room.ts';
 
 /** Tells the installer's process that this new version came up, by the token on its command line. */
-export function confirmHealth({ board, core, files, log, options }: Room, argv: string[]): boolean {
+export function confirmHealth({ board, core, files, log, options }: Context, argv: string[]): boolean {
   const at = argv.indexOf('--health-token');
   const token = at < 0 ? '' : (argv[at + 1] ?? '');
   if (!/^[\da-f]{32}$/i.test(token)) return false;

@@ -1,12 +1,12 @@
 import fs from 'node:fs';
 import { describeError, isAlive, numberOf } from '#common';
 import type { ApplyReason, ApplyResult, UpdateErrorKind, UpdateStatus } from '#contracts/updates';
+import type { Context } from './context.ts';
 import { checkDiskSpaceForInstall } from './disk.ts';
 import { type PendingUpdate, readDocument, readPending, writeDocument } from './files.ts';
 import { launchInstaller, launchUndo } from './hand-over.ts';
 import { pruneDownloads } from './health.ts';
 import { brokenRun, isAtWork } from './installing.ts';
-import type { Room } from './room.ts';
 
 const QUIT_DELAY_MS = 400;
 /** After so many starts that tried in vain, a version is left alone. */
@@ -28,8 +28,8 @@ export type StartupReason =
 export type StartupResult = { handled: true } | { handled: false; reason?: StartupReason };
 
 /** Installs what waits and ends the client for it, because the user said so. */
-export async function applyNow(room: Room): Promise<ApplyResult> {
-  const { board, core, files, log, options } = room;
+export async function applyNow(context: Context): Promise<ApplyResult> {
+  const { board, core, files, log, options } = context;
   const refuse = (reason: ApplyReason, kind: UpdateErrorKind, message: string): ApplyResult => {
     board.change('failed', { manualOnly: true, error: { kind, message } });
     return { ok: false, reason, state: 'failed' };
@@ -41,23 +41,23 @@ export async function applyNow(room: Room): Promise<ApplyResult> {
     board.change('failed', { error: { kind: 'parse', message: '没有待安装的更新包，请重新检查' } });
     return { ok: false, reason: 'not_ready', state: 'failed' };
   }
-  if (await isBusy(room)) {
+  if (await isBusy(context)) {
     board.change('ready', { busy: true, note: '任务运行中，已安排下次启动安装' });
     log('任务运行中，不立即重启');
     return { ok: false, reason: 'busy', state: 'ready' };
   }
-  const verified = await verifyPending(room, pending);
+  const verified = await verifyPending(context, pending);
   if (!verified.ok) {
     const { reason } = verified;
     return refuse(reason, reason === 'no_trust_root' ? 'signature' : reason, core.describeUpdateError(reason));
   }
-  const tooFull = await missingSpace(room, pending);
+  const tooFull = await missingSpace(context, pending);
   if (tooFull) return refuse('disk', 'disk', tooFull);
   board.change('applying', { busy: false, error: null });
   try {
-    if (!(await launchInstaller(room, pending))) throw new Error('另一个安装仍在进行');
+    if (!(await launchInstaller(context, pending))) throw new Error('另一个安装仍在进行');
   } catch (fault) {
-    noInstaller(room, fault);
+    noInstaller(context, fault);
     return { ok: false, reason: 'install', state: 'failed' };
   }
   setTimeout(options.quit, QUIT_DELAY_MS); // the page still gets its answer
@@ -65,8 +65,8 @@ export async function applyNow(room: Room): Promise<ApplyResult> {
 }
 
 /** Hands over what waits to the installer's process, before the client has begun. It has to end when this did. */
-export async function installAtStart(room: Room): Promise<StartupResult> {
-  const { board, core, files, log, options } = room;
+export async function installAtStart(context: Context): Promise<StartupResult> {
+  const { board, core, files, log, options } = context;
   if (!options.packaged) return { handled: false, reason: 'not_packaged' };
   const other = numberOf(readDocument(files.running)?.pid);
   if (other > 0 && other !== process.pid && isAlive(other)) {
@@ -75,30 +75,30 @@ export async function installAtStart(room: Room): Promise<StartupResult> {
   }
   const broken = brokenRun(files);
   if (broken) {
-    await launchUndo(room, broken);
+    await launchUndo(context, broken);
     return { handled: true };
   }
   const pending = readPending(files.pending);
   if (!pending) return { handled: false };
   const order = core.compareVersions(pending.targetVersion, board.status.current);
   if (order === null || order <= 0) {
-    dropPending(room);
+    dropPending(context);
     pruneDownloads(files.downloads, pending.targetVersion);
     return { handled: false, reason: order === null ? 'bad_version' : 'already_current' };
   }
   if (isAtWork(files)) return { handled: true }; // of two starts at the same moment, the other one handed over
-  const reason = await refusalAtStart(room, pending);
+  const reason = await refusalAtStart(context, pending);
   if (reason) return { handled: false, reason };
-  await tryAtStart(room, pending);
+  await tryAtStart(context, pending);
   return { handled: true };
 }
 
 /** What speaks against installing it now. Only a full disk leaves it waiting. */
-async function refusalAtStart(room: Room, pending: PendingUpdate): Promise<StartupReason | null> {
-  const { board, core, log, options } = room;
+async function refusalAtStart(context: Context, pending: PendingUpdate): Promise<StartupReason | null> {
+  const { board, core, log, options } = context;
   const { targetVersion, failures = 0 } = pending;
   const discard = (reason: StartupReason, kind: UpdateErrorKind, message: string, more: Partial<UpdateStatus> = {}) => {
-    dropPending(room);
+    dropPending(context);
     board.change('failed', { error: { kind, message }, manualOnly: true, ...more });
     return reason;
   };
@@ -110,33 +110,33 @@ async function refusalAtStart(room: Room, pending: PendingUpdate): Promise<Start
   if (!fs.existsSync(options.trustRootPath)) {
     return discard('no_trust_root', 'signature', '缺少签名信任根，已禁用静默安装');
   }
-  const verified = await verifyPending(room, pending);
+  const verified = await verifyPending(context, pending);
   if (!verified.ok) return discard(verified.reason, verified.reason, core.describeUpdateError(verified.reason));
-  const tooFull = await missingSpace(room, pending);
+  const tooFull = await missingSpace(context, pending);
   if (!tooFull) return null;
   board.change('failed', { error: { kind: 'disk', message: tooFull } });
   return 'disk';
 }
 
-async function tryAtStart(room: Room, pending: PendingUpdate): Promise<void> {
-  const { files, log } = room;
+async function tryAtStart(context: Context, pending: PendingUpdate): Promise<void> {
+  const { files, log } = context;
   const failures = (pending.failures ?? 0) + 1;
   writeDocument(files.pending, { ...pending, failures }); // first: an attempt that brings down the machine counts too
-  room.board.change('applying');
+  context.board.change('applying');
   try {
-    await launchInstaller(room, pending);
+    await launchInstaller(context, pending);
   } catch (fault) {
-    noInstaller(room, fault);
+    noInstaller(context, fault);
     throw fault; // the client starts all the same
   }
   log(`启动时安装 ${pending.targetVersion}（第 ${failures} 次尝试）`);
 }
 
-function noInstaller({ board }: Room, fault: unknown): void {
+function noInstaller({ board }: Context, fault: unknown): void {
   board.change('failed', { error: { kind: 'install', message: `无法启动安装程序：${describeError(fault)}` } });
 }
 
-export async function isBusy({ options }: Room): Promise<boolean> {
+export async function isBusy({ options }: Context): Promise<boolean> {
   try {
     return Boolean(await options.isBusy());
   } catch {
@@ -144,13 +144,13 @@ export async function isBusy({ options }: Room): Promise<boolean> {
   }
 }
 
-function verifyPending({ core, options }: Room, { file, size, sha256, signatureB64 }: PendingUpdate) {
+function verifyPending({ core, options }: Context, { file, size, sha256, signatureB64 }: PendingUpdate) {
   const publicKey = core.loadTrustRoot(options.trustRootPath);
   return core.verifyArtifact({ file, size, sha256, signatureB64, publicKey });
 }
 
 /** Why an installation has no room; empty when it has. */
-async function missingSpace({ files, options, log }: Room, pending: PendingUpdate): Promise<string> {
+async function missingSpace({ files, options, log }: Context, pending: PendingUpdate): Promise<string> {
   const { installDir, statfsImpl } = options;
   const disk = await checkDiskSpaceForInstall({
     updatesDir: files.folder,
@@ -164,6 +164,6 @@ async function missingSpace({ files, options, log }: Room, pending: PendingUpdat
   return disk.detail ?? `磁盘空间不足：${sizes}`;
 }
 
-function dropPending({ files }: Room): void {
+function dropPending({ files }: Context): void {
   fs.rmSync(files.pending, { force: true });
 }

@@ -1,6 +1,6 @@
 import { describeError } from '#common';
 import type { UpdateErrorKind } from '#contracts/updates';
-import type { Room } from './room.ts';
+import type { Context } from './context.ts';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -20,8 +20,8 @@ export interface Schedule {
 }
 
 /** When the updater checks by itself. None of its timers keeps the client alive. */
-export function createSchedule(room: Room, check: () => Promise<unknown>): Schedule {
-  const { board, config, log, options } = room;
+export function createSchedule(context: Context, check: () => Promise<unknown>): Schedule {
+  const { board, config, log, options } = context;
   let first: NodeJS.Timeout | undefined;
   let periodic: NodeJS.Timeout | undefined;
   let retry: NodeJS.Timeout | undefined;

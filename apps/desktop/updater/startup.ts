@@ -3,27 +3,27 @@ import { textOf } from '#common';
 import type { UpdateStatus } from '#contracts/updates';
 import type { InstallResult } from '../update-install/request.ts';
 import { restoredStatus } from './board.ts';
+import type { Context } from './context.ts';
 import { readDocument, readPending, writeDocument } from './files.ts';
 import { brokenRun, forgetRun, isAtWork } from './installing.ts';
-import type { Room } from './room.ts';
 
 /** Brings together what earlier runs, and the installer's process, have left. */
-export function reconcile(room: Room): UpdateStatus {
-  const { board, files } = room;
+export function reconcile(context: Context): UpdateStatus {
+  const { board, files } = context;
   for (const folder of [files.folder, files.downloads, files.health]) fs.mkdirSync(folder, { recursive: true });
-  loadSettings(room);
+  loadSettings(context);
   board.set(restoredStatus(files.status, board.status));
-  takeResult(room);
+  takeResult(context);
   if (!isAtWork(files)) removeQuietly(files.installer);
-  if (!brokenRun(files)) checkPending(room); // else an installation is undone first, and what waits tried again
-  healStaleState(room);
+  if (!brokenRun(files)) checkPending(context); // else an installation is undone first, and what waits tried again
+  healStaleState(context);
   if (board.status.state === 'downloading') board.set({ state: 'available', percent: 0, received: 0 });
   board.keep();
   return board.snapshot();
 }
 
 /** `settings.json` holds what the user chose. Checks were once off for everybody: they are switched on one time. */
-function loadSettings({ board, config, files, log, options }: Room): void {
+function loadSettings({ board, config, files, log, options }: Context): void {
   const found = readDocument(files.settings);
   const before = typeof found?.autoCheck === 'boolean' ? found.autoCheck : config.autoCheck;
   const migrated = found?.migratedAutoDownload === true;
@@ -44,7 +44,7 @@ export function saveSettings(file: string, autoCheck: boolean): void {
 }
 
 /** How the last installation went. */
-function takeResult({ board, files, log }: Room): void {
+function takeResult({ board, files, log }: Context): void {
   const found = readDocument(files.result);
   if (!found) return;
   const { status, reason = 'unknown', targetVersion, manualSteps = [] } = found as Partial<InstallResult>;
@@ -62,7 +62,7 @@ function takeResult({ board, files, log }: Room): void {
 }
 
 /** Whether the installer that should wait does, and is still worth installing. */
-function checkPending({ board, core, files }: Room): void {
+function checkPending({ board, core, files }: Context): void {
   const pending = readPending(files.pending);
   const { state, current, latest } = board.status;
   if (!pending) {
@@ -82,7 +82,7 @@ function checkPending({ board, core, files }: Room): void {
 }
 
 /** A download of a version that isn't newer belongs to the past. True when there was one. */
-export function healStaleState({ board, core, log }: Room): boolean {
+export function healStaleState({ board, core, log }: Context): boolean {
   const { state, current, latest } = board.status;
   const order = state === 'downloading' && latest ? core.compareVersions(latest.version, current) : null;
   if (order === null || order > 0 || !latest) return false;

@@ -66,7 +66,7 @@ const DEFAULTS = {
 };
 
 /** What the parts of the updater share. */
-export interface Room {
+export interface Context {
   options: UpdaterOptions & Required<Pick<UpdaterOptions, keyof typeof DEFAULTS>> & { trustRootPath: string };
   config: UpdateConfig;
   core: UpdateCore;
@@ -80,7 +80,7 @@ export interface Room {
   log(text: string): void;
 }
 
-export function openRoom(given: UpdaterOptions): Room {
+export function createContext(given: UpdaterOptions): Context {
   const { core, installDir, userDataDir, rootDir } = given;
   if (!core) throw new Error('createUpdater 需要 update-core 模块');
   if (!installDir || !userDataDir || !rootDir) {
@@ -88,7 +88,7 @@ export function openRoom(given: UpdaterOptions): Room {
   }
   const named = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
   const trustRootPath = path.join(rootDir, 'config', 'update-trust.pem');
-  const options: Room['options'] = { ...DEFAULTS, trustRootPath, ...(named as UpdaterOptions) };
+  const options: Context['options'] = { ...DEFAULTS, trustRootPath, ...(named as UpdaterOptions) };
   const config: UpdateConfig = { ...core.DEFAULT_UPDATE_CONFIG, ...options.config };
   const files = updateFiles(path.join(userDataDir, 'updates'));
   const log = (text: string) => {
