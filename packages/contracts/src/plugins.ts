@@ -1,5 +1,5 @@
 import { call } from './call.ts';
-import type { Damaged } from './settings.ts';
+import type { Damaged, ReplyModeChoice } from './settings.ts';
 
 /** `plugins/<id>/manifest.json` */
 export interface PluginManifest {
@@ -156,3 +156,6 @@ export const installedPlugins = call<null, { items: InstalledPlugin[] }>('GET', 
 export const installPlugin = call<{ id: string; version?: string }>('POST', '/plugin-market/install');
 export const updatePlugin = call('POST', '/plugin-market/update/:id');
 export const uninstallPlugin = call('DELETE', '/plugin-market/installed/:id');
+
+/** The ways to answer that a turn can have. */
+export const replyModes = call<null, { default: string; modes: ReplyModeChoice[] }>('GET', '/chat/modes');

@@ -10,7 +10,7 @@ export const routes = routeGroup({ envelope: featureForm }, [
   serve(calls.pluginLibrary, {}, ({ req }) => pluginLibrary(currentAccount(req)?.id)),
   route('GET', '/plugins/:id', {}, showPlugin),
   serve(calls.switchPlugin, {}, switchPlugin),
-  route('GET', '/chat/modes', {}, () => ({ default: DEFAULT_MODE, modes: replyModes() })),
+  serve(calls.replyModes, {}, () => ({ default: DEFAULT_MODE, modes: replyModes() })),
 ]);
 
 function showPlugin({ req, params }: RouteContext) {

@@ -1,8 +1,8 @@
 import type { AskAnswer, ChatStreamEvent, TurnRequest } from '#contracts/chat';
 import * as calls from '#contracts/chat';
+import * as plugins from '#contracts/plugins';
 import { stopTurns } from '#contracts/sessions';
-import type { ReplyModeChoice } from '#contracts/settings';
-import { type Reply, readEvents, type StreamEnd } from '#kit';
+import { readEvents, type StreamEnd } from '#kit';
 import { askGateway, gateway, path } from '../gateway.ts';
 
 type TakeEvent = (event: ChatStreamEvent) => void;
@@ -11,11 +11,7 @@ const SUMMARY_MS = 30_000;
 const CANCEL_MS = 5000;
 
 export const chatHealth = (signal?: AbortSignal) => askGateway(calls.chatHealth, {}, null, { signal });
-
-/** The ways to answer, as the gateway describes them. */
-export function replyModes(): Promise<Reply<{ modes: ReplyModeChoice[] }>> {
-  return askGateway('/chat/modes');
-}
+export const replyModes = () => askGateway(plugins.replyModes);
 
 /** Starts a turn and hands over its events until it or the connection ends: it goes on as a job without its caller. */
 export function streamTurn(body: TurnRequest, take: TakeEvent, signal: AbortSignal): Promise<StreamEnd> {
