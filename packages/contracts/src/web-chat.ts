@@ -1,4 +1,7 @@
-/** A conversation of the web client, as a list shows it. Times are milliseconds. */
+import { call } from './call.ts';
+import { modelSettings } from './settings.ts';
+
+/** A conversation of the web client without what was said. Times are milliseconds. */
 export interface WebChatSession {
   id: string;
   /** Empty until the first question or a person names it. */
@@ -7,6 +10,9 @@ export interface WebChatSession {
   updatedAt: number;
   messageCount: number;
 }
+
+/** As a list shows it. */
+export type WebChatRow = Omit<WebChatSession, 'createdAt'>;
 
 export interface WebChatMessage {
   role: 'user' | 'assistant';
@@ -59,3 +65,18 @@ export interface WebChatModel {
 
 /** Most characters (UTF-16 units) that one request may hold in all. */
 export const WEB_CHAT_CONTEXT = 32_000;
+
+/** The web client answers for the model in the gateway's place. */
+export const webChatModel = call<null, WebChatModel>('GET', modelSettings.path);
+
+/** `WebChatPlace` stands beside the answer. */
+export const sendWebChat = call<WebChatRequest, WebChatAnswer>('POST', '/web/chat');
+
+export const listWebChats = call<{ limit?: number }, { sessions: WebChatRow[] }>('GET', '/web/sessions');
+export const beginWebChat = call<{ id?: string; title?: string }, { session: Omit<WebChatSession, 'messageCount'> }>(
+  'POST',
+  '/web/sessions',
+);
+export const readWebChat = call<null, WebChatConversation>('GET', '/web/sessions/:id');
+export const deleteWebChat = call<null, { deleted: string }>('DELETE', '/web/sessions/:id');
+export const renameWebChat = call<{ title: string }, { id: string; title: string }>('POST', '/web/sessions/:id/rename');

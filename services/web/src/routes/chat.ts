@@ -1,5 +1,6 @@
 import { Refusal } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/web-chat';
+import { answer, type RouteSpec, serve } from '#server';
 import { modelView } from '../chat/model.ts';
 import { checkedTurn, runTurn } from '../chat/turn.ts';
 import type { ModelSettings } from '../settings.ts';
@@ -11,8 +12,8 @@ export function chatRoutes(model: ModelSettings): RouteSpec[] {
     throw new Refusal('web_llm_not_configured', 'Web 版尚未配置大模型（WEB_LLM_BASE / WEB_LLM_KEY）');
   };
   return [
-    route('GET', '/config/model', {}, () => modelView(model)),
-    route('POST', '/web/chat', { caller: requireModel }, async ({ body }) => {
+    serve(calls.webChatModel, {}, () => modelView(model)),
+    serve(calls.sendWebChat, { caller: requireModel }, async ({ body }) => {
       const { place, ...outcome } = await runTurn(model, checkedTurn(body));
       return 'answer' in outcome
         ? answer({ body: { code: 0, message: 'success', data: outcome.answer, ...place } })
