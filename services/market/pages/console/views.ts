@@ -1,16 +1,16 @@
 import { pageState, type View, type ViewLink } from '#kit';
-import { apps } from './apps/view.ts';
-import { auditLog } from './audit/view.ts';
-import { catalog } from './catalog/view.ts';
-import { dataApprovals } from './data-approvals/view.ts';
-import { developers } from './developers/view.ts';
-import { featured } from './featured/view.ts';
-import { keys } from './keys/view.ts';
-import { overview } from './overview/view.ts';
-import { reviews } from './reviews/view.ts';
+import { pageApps } from './apps/view.ts';
+import { pageAudit } from './audit/view.ts';
+import { pageCatalog } from './catalog/view.ts';
+import { pageDataApprovals } from './data-approvals/view.ts';
+import { pageDevs } from './developers/view.ts';
+import { pageFeatured } from './featured/view.ts';
+import { pageKeys } from './keys/view.ts';
+import { pageOverview } from './overview/view.ts';
+import { pageReviews } from './reviews/view.ts';
 import { operatorRole } from './session.ts';
-import { system } from './system/view.ts';
-import { users } from './users/view.ts';
+import { pageSystem } from './system/view.ts';
+import { pageUsers } from './users/view.ts';
 
 const ELSEWHERE: ViewLink[] = [
   { href: '/market/', label: '市场门面' },
@@ -24,14 +24,14 @@ const ELSEWHERE: ViewLink[] = [
 /** What the person at the console finds in the navigation. */
 export function viewsHere(): (View | ViewLink)[] {
   const role = operatorRole();
-  if (role === 'review') return [reviews()];
+  if (role === 'review') return [pageReviews()];
   if (role === 'none') return [noReviews];
   return [
-    overview(),
-    ...grouped('应用', [apps(), reviews(), keys(), dataApprovals(), catalog(), featured()]),
-    ...grouped('用户与权限', [developers(), users()]),
+    pageOverview(),
+    ...grouped('应用', [pageApps(), pageReviews(), pageKeys(), pageDataApprovals(), pageCatalog(), pageFeatured()]),
+    ...grouped('用户与权限', [pageDevs(), pageUsers()]),
     ...grouped('集成', ELSEWHERE),
-    ...grouped('系统', [auditLog(), system()]),
+    ...grouped('系统', [pageAudit(), pageSystem()]),
   ];
 }
 

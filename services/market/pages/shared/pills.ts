@@ -46,10 +46,10 @@ export function requestStatusPill(status: string | null | undefined): TemplateRe
   return pill(code, textOf(labels.REQUEST_STATUS_LABEL, now));
 }
 
-const TYPES = ['web', 'cs', 'android', 'harmony'];
+const TYPE_CLASS = ['web', 'cs', 'android', 'harmony'];
 
 export function typeBadge(type: string, label?: string | null): TemplateResult {
-  return html`<span class="tag type ${TYPES.includes(type) ? type : 'web'}">${label || type}</span>`;
+  return html`<span class="tag type ${TYPE_CLASS.includes(type) ? type : 'web'}">${label || type}</span>`;
 }
 
 export const tagChip = ({ name, color }: Pick<CatalogTag, 'name' | 'color'>) =>

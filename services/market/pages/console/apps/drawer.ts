@@ -1,10 +1,10 @@
 import { html } from 'lit';
 import { noteInAddress, pageState, readAddress, tabs } from '#kit';
 import { linkedDrawer, redrawDrawer } from '../linked-drawer.ts';
-import { auditTab } from './tabs/audit.ts';
-import { dataGrantTab } from './tabs/data-grants.ts';
-import { environmentTab } from './tabs/environments.ts';
-import { keyTab } from './tabs/keys.ts';
+import { renderAppAuditTab } from './tabs/audit.ts';
+import { renderAppDataTab } from './tabs/data-grants.ts';
+import { renderAppEnvTab } from './tabs/environments.ts';
+import { renderAppKeysTab } from './tabs/keys.ts';
 import { overviewTab } from './tabs/overview.ts';
 import { reviewTab } from './tabs/reviews.ts';
 import type { OpenApp, Tab } from './tabs/tab.ts';
@@ -14,10 +14,10 @@ const TABS = {
   overview: { label: '概览', tab: overviewTab },
   versions: { label: '版本', tab: versionTab },
   reviews: { label: '审核', tab: reviewTab },
-  keys: { label: 'KEY', tab: keyTab },
-  data: { label: '数据授权', tab: dataGrantTab },
-  env: { label: '环境', tab: environmentTab },
-  audit: { label: '审计', tab: auditTab },
+  keys: { label: 'KEY', tab: renderAppKeysTab },
+  data: { label: '数据授权', tab: renderAppDataTab },
+  env: { label: '环境', tab: renderAppEnvTab },
+  audit: { label: '审计', tab: renderAppAuditTab },
 };
 
 type TabId = keyof typeof TABS;
@@ -39,7 +39,7 @@ interface Wanted {
 }
 
 /** Everything about one app. A tab keeps what was typed in it while others are looked at. */
-export function openApp(appId: string, { tab, review, changed }: Wanted): AppDrawer {
+export function openAppDetailDrawer(appId: string, { tab, review, changed }: Wanted): AppDrawer {
   let now = tabNamed(tab);
   const app: OpenApp = {
     appId,

@@ -7,12 +7,12 @@ import { lookAround, page } from '../known.ts';
 import { dayOverTime, head } from '../parts.ts';
 import { offlineVersion } from '../reviews/releases.ts';
 import { ask, errText } from '../session.ts';
-import { uploadVersion } from '../uploads/dialog.ts';
-import { type AppDrawer, openApp } from './drawer.ts';
+import { openUploadModal } from '../uploads/dialog.ts';
+import { type AppDrawer, openAppDetailDrawer } from './drawer.ts';
 import { type AppFilter, appFilterQuery, filterIn, filterTools, ownerName } from './filters.ts';
 
 /** Every app of the market. */
-export function apps(): View {
+export function pageApps(): View {
   let filter = filterIn(new URLSearchParams());
   /** Null until they came. */
   let all: readonly AdminAppRow[] | null = null;
@@ -30,7 +30,7 @@ export function apps(): View {
       // what waits for a review is counted in the navigation too
       await Promise.all([table.load(), lookAround(), isLater && shown!.load()]);
     };
-    const opened = openApp(appId, { tab, review, changed });
+    const opened = openAppDetailDrawer(appId, { tab, review, changed });
     shown = opened;
   };
   const isShown = (app: AdminAppRow) => !filter.owner || ownerName(app) === filter.owner;
@@ -85,7 +85,7 @@ export function apps(): View {
         '应用管理',
         `共 ${count()} 个应用 · 行点击打开右侧抽屉`,
         table.load,
-        html`<button type="button" class="primary" @click=${() => uploadVersion()}>上传版本</button>`,
+        html`<button type="button" class="primary" @click=${() => openUploadModal()}>上传版本</button>`,
       )}
       ${table.element}`,
   };

@@ -11,7 +11,7 @@ import type { AuditRecord } from './records.ts';
 const COUNTS = ['50', '100', '200', '500'];
 
 /** What people have done at the market. The address holds the filter, so that a finding can be passed on. */
-export function auditLog(): View {
+export function pageAudit(): View {
   const filter = { action: '', target: '', limit: '100' };
   /** What was typed keeps its blanks while somebody goes on typing. */
   const asked = () => ({ ...filter, target: filter.target.trim() });

@@ -9,7 +9,7 @@ export type Tag = AdminCatalogView['tags'][number];
 const ID_LABEL = '标识（[a-z][a-z0-9-]{1,23}）';
 
 /** Edits a category, or makes one. False: whoever was asked left it. */
-export async function editCategory(category?: Category): Promise<boolean> {
+export async function openCategoryModal(category?: Category): Promise<boolean> {
   const saved = await formDialog({
     title: category ? '编辑分类' : '新增分类',
     subtitle: category ? category.id : '标识创建后不可修改',
@@ -36,7 +36,7 @@ export async function editCategory(category?: Category): Promise<boolean> {
 }
 
 /** The same for a tag. */
-export async function editTag(tag?: Tag): Promise<boolean> {
+export async function openTagModal(tag?: Tag): Promise<boolean> {
   const saved = await formDialog({
     title: tag ? '编辑标签' : '新增标签',
     subtitle: tag ? tag.id : '颜色只能从枚举里选',

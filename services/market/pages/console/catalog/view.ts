@@ -4,13 +4,13 @@ import { pill, tagChip } from '../../shared/pills.ts';
 import { card, head } from '../parts.ts';
 import { ask, errText } from '../session.ts';
 import { loadedCatalog } from './catalog.ts';
-import { type Category, editCategory, editTag, type Tag } from './dialogs.ts';
+import { type Category, openCategoryModal, openTagModal, type Tag } from './dialogs.ts';
 
 const IN_USE = '内置「其他」不可删除（可改名）；被应用引用的分类删除会返回 409，先把应用改到其他分类。';
 const COLORS = '颜色枚举 teal / blue / green / amber / violet / gray；被引用的标签删除会返回 409。';
 
 /** The categories and tags by which people find apps. */
-export function catalog(): View {
+export function pageCatalog(): View {
   const shown = loadedCatalog('加载分类与标签…', ({ categories, tags }) => {
     categoryTable.show(categories);
     tagTable.show(tags);
@@ -50,7 +50,7 @@ export function catalog(): View {
       {
         title: '操作',
         class: 'actions',
-        cell: (one) => actions(() => editCategory(one), one.builtin ? null : () => remove('分类', one)),
+        cell: (one) => actions(() => openCategoryModal(one), one.builtin ? null : () => remove('分类', one)),
       },
     ],
   });
@@ -68,7 +68,7 @@ export function catalog(): View {
         class: 'actions',
         cell: (one) =>
           actions(
-            () => editTag(one),
+            () => openTagModal(one),
             () => remove('标签', one),
           ),
       },
@@ -89,8 +89,8 @@ export function catalog(): View {
       ${head('分类与标签', '只影响门面展示，不改变应用状态', shown.load)}
       ${shown.shown(
         () => html`
-          ${part('应用分类', () => editCategory(), categoryTable.element, IN_USE)}
-          ${part('标签', () => editTag(), tagTable.element, COLORS)}`,
+          ${part('应用分类', () => openCategoryModal(), categoryTable.element, IN_USE)}
+          ${part('标签', () => openTagModal(), tagTable.element, COLORS)}`,
       )}`,
   };
 }

@@ -6,7 +6,7 @@ import { twoLines } from '../../shared/blocks.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { requestStatusPill } from '../../shared/pills.ts';
-import { approveKeyRequest, rejectKeyRequest } from '../keys/operations.ts';
+import { approveAppKeyRequest, rejectAppKeyRequest } from '../keys/operations.ts';
 import { approveDataRequest, rejectDataRequest } from './decisions.ts';
 
 type Asked = AppKeyRequest | DataRequest;
@@ -43,8 +43,8 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
 
 export const keyRequestDecisions = (request: AppKeyRequest, load: Reload): TemplateResult =>
   decisions(
-    () => rejectKeyRequest(request),
-    () => approveKeyRequest(request),
+    () => rejectAppKeyRequest(request),
+    () => approveAppKeyRequest(request),
     load,
   );
 

@@ -10,7 +10,7 @@ import { appColumns, userColumns } from './columns.ts';
 import { requestQueue } from './queue.ts';
 
 /** The requests for data, of apps and of users, side by side. */
-export function dataApprovals(): View {
+export function pageDataApprovals(): View {
   const load = async () => {
     await Promise.all([forApps.load(), forUsers.load()]);
     noteWaiting({ data: (forApps.pending ?? 0) + (forUsers.pending ?? 0) });

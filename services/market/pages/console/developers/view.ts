@@ -18,7 +18,7 @@ const STATES = [
 const WARNING = '停用后该开发者所有 qz_dev 会话立即失效，不能再上传/送审。已发布应用不受影响，门面照常。';
 
 /** The people who publish apps: who may, how many apps, and where these run. */
-export function developers(): View {
+export function pageDevs(): View {
   let state = '';
   const people = loaded('加载开发者…', async (signal) => {
     const reply = await readDevelopers(signal);

@@ -7,7 +7,7 @@ import { ask, errText } from '../session.ts';
 import { slots } from './slots.ts';
 
 /** What the storefront puts in front: chosen apps and one line of news. */
-export function featured(): View {
+export function pageFeatured(): View {
   const chosen = slots(() => shown.load());
   const announcement = form({
     fields: [

@@ -1,21 +1,21 @@
 import { html, type TemplateResult } from 'lit';
 import { whileBusy } from '#kit';
 import { keyStateOf } from '../../shared/data-access.ts';
-import { revealKey, revokeKey, showKey } from './operations.ts';
+import { openKeyDetailModal, openRevokeKeyModal, revealAppKey } from './operations.ts';
 import type { AppKeyRecord } from './records.ts';
 
 /** What can be done with a key, wherever it is listed. */
 export function keyActions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {
   const { keyId, vaulted } = key;
   const revoke = async () => {
-    if (await revokeKey(keyId)) await load();
+    if (await openRevokeKeyModal(keyId)) await load();
   };
   const isActive = keyStateOf(key) === 'active';
   return html`
-    <button type="button" class="small" @click=${() => showKey(key)}>详情</button>
+    <button type="button" class="small" @click=${() => openKeyDetailModal(key)}>详情</button>
     ${
       vaulted
-        ? html`<button type="button" class="small" @click=${whileBusy(() => revealKey(keyId))}>查看</button>`
+        ? html`<button type="button" class="small" @click=${whileBusy(() => revealAppKey(keyId))}>查看</button>`
         : html`<span class="hint">仅数据服务</span>`
     }
     ${

@@ -2,7 +2,7 @@ import type { AdminAppRow } from '#contracts/market-admin';
 import { type Field, formDialog, toast } from '#kit';
 import { ask, errText } from '../session.ts';
 import { scopeRows, scopesIn, wordsIn } from './scope-rows.ts';
-import { showSecret } from './secret.ts';
+import { showSecretModal } from './secret.ts';
 
 interface Wanted {
   /** The app that the key is for; whoever leaves it out lets the operator choose among `apps`. */
@@ -11,7 +11,7 @@ interface Wanted {
 }
 
 /** Issues a key and shows it, this once. */
-export async function issueKey({ appId = '', apps = [] }: Wanted): Promise<boolean> {
+export async function openIssueKeyModal({ appId = '', apps = [] }: Wanted): Promise<boolean> {
   let issued: { keyId: string; plaintextKey: string } | undefined;
   const sent = await formDialog({
     title: '签发新 KEY',
@@ -61,7 +61,7 @@ export async function issueKey({ appId = '', apps = [] }: Wanted): Promise<boole
   const { keyId, plaintextKey } = issued;
   toast(`已签发 ${keyId}`, 'ok');
   const note = '明文只显示这一次，请立即交给应用 / 开发者；关闭后可在列表中点「查看」再次解密。';
-  showSecret(keyId, plaintextKey, '新 KEY 已签发', note);
+  showSecretModal(keyId, plaintextKey, '新 KEY 已签发', note);
   return true;
 }
 

@@ -5,24 +5,24 @@ import { keyKindLabel } from '../../shared/labels.ts';
 import { keyStatusPill } from '../../shared/pills.ts';
 import { ask, errText } from '../session.ts';
 import type { AppKeyRecord } from './records.ts';
-import { showSecret } from './secret.ts';
+import { showSecretModal } from './secret.ts';
 
-export { issueKey } from './issue.ts';
-export { approveKeyRequest, rejectKeyRequest } from './requests.ts';
+export { openIssueKeyModal } from './issue.ts';
+export { approveAppKeyRequest, rejectAppKeyRequest } from './requests.ts';
 
 const keyPath = (keyId: string, step: string) => `app-keys/${encodeURIComponent(keyId)}/${step}`;
 
 /** Shows a key that the market keeps once more. */
-export async function revealKey(keyId: string): Promise<void> {
+export async function revealAppKey(keyId: string): Promise<void> {
   const reply = await ask<{ key: string }>(keyPath(keyId, 'reveal'));
   if (!reply.ok) return toast(`查看失败：${errText(reply)}`, 'bad');
   toast('已显示明文（仅本次，请勿截图 / 外传）', 'warn');
   const note = '明文仅本次显示；关闭后如需再次查看，请重新点「查看」。';
-  showSecret(keyId, reply.data.key, '应用 KEY 明文', note);
+  showSecretModal(keyId, reply.data.key, '应用 KEY 明文', note);
 }
 
 /** What is known of a key, but for the key itself. */
-export function showKey(key: AppKeyRecord): void {
+export function openKeyDetailModal(key: AppKeyRecord): void {
   const { keyId, appId, kind, label, revokeReason, dataScopes, apiScopes, createdAt, createdBy, expiresAt } = key;
   dialog({
     title: 'KEY 详情',
@@ -45,7 +45,7 @@ export function showKey(key: AppKeyRecord): void {
 }
 
 /** Ends a key for good. */
-export async function revokeKey(keyId: string): Promise<boolean> {
+export async function openRevokeKeyModal(keyId: string): Promise<boolean> {
   const revoked = await formDialog({
     title: '吊销应用 KEY',
     subtitle: keyId,

@@ -8,7 +8,7 @@ const requestPath = ({ id }: AppKeyRequest, decision: string) =>
   `app-key-requests/${encodeURIComponent(id)}/${decision}`;
 
 /** Gives an app the data that its developer has asked for, and a key to it. */
-export async function approveKeyRequest(request: AppKeyRequest): Promise<boolean> {
+export async function approveAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
   const { dataScopes, days } = request;
   const terms = `${scopeText(dataScopes)}；期限 ${days || 365} 天`;
   const sure = await confirm({
@@ -21,7 +21,7 @@ export async function approveKeyRequest(request: AppKeyRequest): Promise<boolean
   return tellOutcome(reply, `已通过并签发 ${reply.data?.keyId ?? ''}`, '批准失败');
 }
 
-export function rejectKeyRequest(request: AppKeyRequest): Promise<boolean> {
+export function rejectAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
   return rejectWithReason({
     title: '驳回数据授权申请',
     label: '驳回原因（必填，会展示给开发者）',

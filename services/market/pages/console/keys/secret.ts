@@ -2,7 +2,7 @@ import { html } from 'lit';
 import { copyText, dialog, toast } from '#kit';
 
 /** Shows a key itself. It lives in this dialog alone. */
-export function showSecret(keyId: string, plaintext: string, title: string, note: string): void {
+export function showSecretModal(keyId: string, plaintext: string, title: string, note: string): void {
   const copy = async () => {
     if (await copyText(plaintext)) toast('已复制到剪贴板', 'ok');
     else toast('复制失败，请手动选中复制', 'bad');

@@ -11,7 +11,7 @@ import { dayOverTime, head, loaded, picker } from '../parts.ts';
 import { ask } from '../session.ts';
 import { keyActions } from './actions.ts';
 import { incompleteNote } from './incomplete.ts';
-import { issueKey } from './operations.ts';
+import { openIssueKeyModal } from './operations.ts';
 import type { AppKeyRecord, KeyList } from './records.ts';
 
 const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
@@ -28,7 +28,7 @@ interface Keys extends KeyList {
 }
 
 /** Every data key of the project, whether the market keeps it or the data service alone knows it. */
-export function keys(): View {
+export function pageKeys(): View {
   let filter = filterIn(new URLSearchParams());
   const fingerprints = new Map<string, string>();
   const found = loaded<Keys>('加载应用 KEY…', async (signal) => {
@@ -84,7 +84,7 @@ export function keys(): View {
     ],
   });
   const issue = async () => {
-    if (await issueKey({ apps: found.value?.apps })) await found.load();
+    if (await openIssueKeyModal({ apps: found.value?.apps })) await found.load();
   };
   return {
     id: 'keys',

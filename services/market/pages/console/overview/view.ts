@@ -12,7 +12,7 @@ import { todos, todoTiles } from './todos.ts';
 const SHOWN = 5;
 
 /** What the console opens with: how much there is, and what waits for somebody. */
-export function overview(): View {
+export function pageOverview(): View {
   const elsewhere = todos();
   const numbers = loaded('加载概览…', async (signal) => {
     const reply = await ask<AdminOverview>('admin/overview', { signal });

@@ -21,7 +21,7 @@ type Change = (part: Partial<Confirmation>) => void;
  * Shows what the gates say of a version under review, and where it runs; there somebody confirms what only a person can,
  * and decides. Ends with the dialog, and with what is still under way then; true when it was decided.
  */
-export function openReview(appId: string, version: string): Promise<boolean> {
+export function openReviewModal(appId: string, version: string): Promise<boolean> {
   return new Promise((resolve) => {
     const place = { appId, version };
     const confirmation: Confirmation = { given: false, reason: '' };

@@ -7,7 +7,7 @@ import { hoursText } from '../../shared/texts.ts';
 import { card } from '../parts.ts';
 import { awaiting, checkList, plainCheckState, plainCheckSummary } from './checks.ts';
 import { type Desk, reviewDesk } from './desk.ts';
-import { openReview } from './dialog.ts';
+import { openReviewModal } from './dialog.ts';
 
 /** One waiting version beside the queue, with what the gates say of it. `decided` follows when it waits no more. */
 export function reviewPanel(row: ReviewQueueRow, decided: () => void): HTMLElement {
@@ -45,7 +45,7 @@ function blocked(row: ReviewQueueRow, { fault, examine }: Desk): TemplateResult 
 function evidence(row: ReviewQueueRow, { checks, examine }: Desk, decided: () => void): TemplateResult {
   const { appId, version, type, typeLabel, owner, submittedAt, ageHours } = row;
   const look = async () => {
-    if (await openReview(appId, version)) decided();
+    if (await openReviewModal(appId, version)) decided();
   };
   const toConfirm = awaiting(checks!).map(({ name, id }) => name || id);
   return card({

@@ -19,7 +19,7 @@ interface Reviews {
 }
 
 /** Every version that waits for its review, and what was decided lately. */
-export function reviews(): View {
+export function pageReviews(): View {
   /** The waiting version that the address names, and where it is reviewed. */
   let open = '';
   let panel: HTMLElement | undefined;

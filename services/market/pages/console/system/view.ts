@@ -9,7 +9,7 @@ const COMPATIBLE =
   '新增字段只追加；页面 URL、Cookie（qz_admin / qz_dev / qz_user）、状态机、五关、KEY、SSO、下载与运行全部不变。';
 
 /** What this market is, and what holds for everybody who works with it. */
-export function system(): View {
+export function pageSystem(): View {
   const health = loaded('加载系统信息…', async (signal) => {
     const reply = await ask<Health>('health', { signal });
     if (reply.ok) takeHealth(reply.data);

@@ -6,7 +6,7 @@ const KINDS = ['app', 'connector', 'template'];
 const NOTE = '新 appId 上传即新建应用；上传后进入应用详情的版本页。原生 .exe / .apk / .hap 直传 UI 不在本单。';
 
 /** Brings a new version of an app to the market, as its developers do. An app that nobody knows yet begins with it. */
-export async function uploadVersion(appId = ''): Promise<void> {
+export async function openUploadModal(appId = ''): Promise<void> {
   const file = uploadField({ accept: '.vapp,.zip' });
   await formDialog({
     title: '上传开发版',

@@ -13,7 +13,7 @@ import { readUsers } from './records.ts';
 const ORDER: readonly PersonStatus[] = ['pending', 'active', 'disabled', 'rejected'];
 
 /** Everybody's account: who may sign in, where they may work and which apps they may use. */
-export function users(): View {
+export function pageUsers(): View {
   const people = loaded('加载使用者…', async (signal) => {
     const reply = await readUsers(signal);
     if (reply.ok && !signal.aborted) {

@@ -11,7 +11,7 @@ import { type AppEvent, aboutApp, appEvents } from './events.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** What happened to an app, from the market's journal and from what else is on record. */
-export function auditTab({ appId }: OpenApp): Tab {
+export function renderAppAuditTab({ appId }: OpenApp): Tab {
   const id = encodeURIComponent(appId);
   const found = loaded<AppEvent[]>('加载审计…', async (signal) => {
     // The journal is asked for all it gives: apps whose name goes on after this one's are among it.

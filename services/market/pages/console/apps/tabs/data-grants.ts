@@ -19,7 +19,7 @@ const REQUESTER: Column<AppKeyRequest> = {
 const SCOPE: Column<AppKeyRequest> = { title: '范围', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) };
 
 /** What developers have asked for on behalf of an app, and what came of it. */
-export function dataGrantTab({ appId }: OpenApp): Tab {
+export function renderAppDataTab({ appId }: OpenApp): Tab {
   const approved = requests('已通过的数据授权', '还没有已通过的数据授权', [
     REQUESTER,
     SCOPE,

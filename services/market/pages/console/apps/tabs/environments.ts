@@ -16,7 +16,7 @@ export async function boundEnvironments(appId: string, signal: AbortSignal): Pro
   return reply.ok ? { ...reply, data: reply.data.data?.vms ?? [] } : { ...reply, data: undefined };
 }
 
-export function environmentTab({ appId }: OpenApp): Tab {
+export function renderAppEnvTab({ appId }: OpenApp): Tab {
   const table = dataTable<PublicVm>({
     label: '绑定环境',
     key: ({ id }) => id,

@@ -6,14 +6,14 @@ import { keyStatusPill } from '../../../shared/pills.ts';
 import { dayOf } from '../../../shared/texts.ts';
 import { keyActions } from '../../keys/actions.ts';
 import { incompleteNote } from '../../keys/incomplete.ts';
-import { issueKey } from '../../keys/operations.ts';
+import { openIssueKeyModal } from '../../keys/operations.ts';
 import type { AppKeyRecord, KeyList } from '../../keys/records.ts';
 import { card, loaded } from '../../parts.ts';
 import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** The keys with which an app reads data. */
-export function keyTab({ appId }: OpenApp): Tab {
+export function renderAppKeysTab({ appId }: OpenApp): Tab {
   const fingerprints = new Map<string, string>();
   const table = dataTable<AppKeyRecord>({
     label: '应用 KEY',
@@ -41,7 +41,7 @@ export function keyTab({ appId }: OpenApp): Tab {
     return reply;
   });
   const issue = async () => {
-    if (await issueKey({ appId })) await found.load();
+    if (await openIssueKeyModal({ appId })) await found.load();
   };
   return {
     load: found.load,

@@ -3,7 +3,7 @@ import type { ReviewRecord, VersionRow } from '#contracts/market-apps';
 import { dayAndTime, pageState } from '#kit';
 import { pill } from '../../../shared/pills.ts';
 import { card, loaded, timeline } from '../../parts.ts';
-import { openReview } from '../../reviews/dialog.ts';
+import { openReviewModal } from '../../reviews/dialog.ts';
 import { reviewEntry } from '../../reviews/texts.ts';
 import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
@@ -27,7 +27,7 @@ export function reviewTab({ appId, changed }: OpenApp): Tab {
     return { ...history, data: { reviews: history.data.reviews, waiting } };
   });
   const review = async (version: string) => {
-    await openReview(appId, version);
+    await openReviewModal(appId, version);
     await Promise.all([found.load(), changed()]);
   };
   return {

@@ -4,7 +4,7 @@ import type { AppReleaseView, ReleaseStatusView } from '#contracts/market-releas
 import { dataTable, fileSize, noteInAddress, toast } from '#kit';
 import { pill, versionPill } from '../../../shared/pills.ts';
 import { card, dayOverTime, loaded } from '../../parts.ts';
-import { openReview } from '../../reviews/dialog.ts';
+import { openReviewModal } from '../../reviews/dialog.ts';
 import { releaseUnderWay } from '../../reviews/releases.ts';
 import { ask } from '../../session.ts';
 import { versionConclusion } from './conclusion.ts';
@@ -67,7 +67,7 @@ export function versionTab(app: OpenApp): Tab {
     await Promise.all([found.load(), app.changed()]);
   };
   const review = async (version: string) => {
-    await openReview(appId, version);
+    await openReviewModal(appId, version);
     reviewed();
     await changed();
   };
