@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { verifyChain } from '#audit';
-import { replaceFile } from '#common';
+import { codeRoot, replaceFile } from '#common';
 import type { AuditEntry } from '#contracts/audit';
 import { engineListener, startEngine } from '#tests/doubles/engine';
 import { startGateway, type TestGateway } from '#tests/gateway';
@@ -33,6 +33,11 @@ function signIn({ install }: TestGateway, username: string, role: string): Recor
   write('tokens.json', { [`token-of-${username}`]: { username, expiresAt: Date.now() + 60_000 } });
   return { 'x-davudov-token': `token-of-${username}` };
 }
+
+test('gateway and data service come with the same catalogue', () => {
+  const read = (file: string) => fs.readFileSync(path.join(codeRoot, 'services', file), 'utf8');
+  assert.equal(read('mock/src/real/capabilities-06-07.json'), read('data/capabilities/capabilities.json'));
+});
 
 test('a read reaches the engine and leaves one entry', async (t) => {
   const { engine, gateway } = await startPlane(t);
