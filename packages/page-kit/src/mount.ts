@@ -13,10 +13,11 @@ export function mount(element: HTMLElement, draw: () => unknown): () => void {
   const paint = () => {
     frame = 0;
     const focused = document.activeElement;
+    const around = element.contains(focused) ? placesAround(focused) : [];
     render(draw(), element);
-    // A row that changes its place loses the focus on the way.
-    if (focused !== document.activeElement && focused instanceof HTMLElement && element.contains(focused)) {
-      focused.focus({ preventScroll: true });
+    // A row that changes its place loses the focus on the way; a button that has done its work may be gone.
+    if (focused !== document.activeElement) {
+      around.find((place) => place.isConnected)?.focus({ preventScroll: true });
     }
   };
   paint();
@@ -24,3 +25,15 @@ export function mount(element: HTMLElement, draw: () => unknown): () => void {
     if (!frame) frame = requestAnimationFrame(paint);
   };
 }
+
+/** Where the focus may go: the element itself, then what is around it, as its row and its view. */
+function placesAround(focused: Element | null): HTMLElement[] {
+  const places: HTMLElement[] = [];
+  for (let place = focused?.closest<HTMLElement>(FOCUSABLE); place; ) {
+    places.push(place);
+    place = place.parentElement?.closest<HTMLElement>(FOCUSABLE);
+  }
+  return places;
+}
+
+const FOCUSABLE = 'a, button, input, select, textarea, summary, [tabindex]';

@@ -132,7 +132,7 @@ function frameView(
   return html`
     <header class="console-bar">
       ${mark ? html`<img src=${mark} alt=${markText} width="24" height="24">` : nothing}
-      <strong>${title}</strong>
+      <h1>${title}</h1>
       ${subtitle ? html`<span class="subtitle cut">${subtitle}</span>` : nothing}
       <div class="bar">
         ${bar?.() ?? nothing}

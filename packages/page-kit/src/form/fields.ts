@@ -103,7 +103,7 @@ export function fieldView(field: Field, id: string, fault: string, typed: number
   const below = html`
     <div class="below" id="${id}-more">
       ${fault ? html`<p class="fault" role="alert">${fault}</p>` : hint ? html`<p class="hint">${hint}</p>` : nothing}
-      ${kind === 'area' && maxLength ? html`<span class="hint counter">${typed} / ${maxLength}</span>` : nothing}
+      ${kind === 'area' && maxLength ? html`<span class="hint counter" aria-hidden="true">${typed} / ${maxLength}</span>` : nothing}
     </div>
   `;
   const shape = `form-field ${wide ? 'wide' : ''} ${fault ? 'wrong' : ''}`;
