@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 export const OUTCOMES = ['success', 'denied', 'approval_required', 'error'] as const;
 export type AuditOutcome = (typeof OUTCOMES)[number];
 
@@ -94,3 +96,16 @@ export interface ChainVerification {
   headHash: string | null;
   brokenAt: ChainBreak | null;
 }
+
+export interface AuditList {
+  /** Where the log lies. */
+  file: string;
+  count: number;
+  /** Entries held in memory. */
+  total: number;
+  /** The newest that fit. */
+  records: AuditEntry[];
+}
+
+export const listAudit = call<AuditQuery, AuditList>('GET', '/audit');
+export const auditStats = call<null, AuditStats>('GET', '/audit/stats');

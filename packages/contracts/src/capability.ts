@@ -1,5 +1,6 @@
 import type { Access } from '#contracts/authorization';
 import type { Channel, Sensitivity } from '#contracts/protocol';
+import { call } from './call.ts';
 
 /** A named ability of the station's equipment, as the catalogue lists it. */
 export interface CapabilityEntry {
@@ -167,3 +168,9 @@ export interface AppDataUsage {
   grantCount?: number;
   note?: string;
 }
+
+export const listCapabilities = call<null, CapabilityList>('GET', '/cap/list');
+export const callCapability = call<CapabilityParams, CapabilityInvokeResult>('POST', '/cap/:capId/invoke');
+
+/** Which of its granted data an app has called. */
+export const appDataUsage = call<null, AppDataUsage>('GET', '/catalog/apps/:appId/usage');

@@ -1,4 +1,7 @@
+import { call } from './call.ts';
 import type { CatalogSummary, CellCounts, CellState, NetworkNode } from './catalog.ts';
+import type { ConnectorProbe } from './connector-health.ts';
+import type { ConnectorManifest, DataDomain } from './connectors.ts';
 import type { DATA_DOMAINS } from './data-domains.ts';
 
 /** What every reply of the catalogue begins with. */
@@ -137,8 +140,11 @@ export interface GapRow {
   howTo: string;
 }
 
+/** What apps can be granted, or could be one day. */
+export type CatalogNode = SystemNode | DeclaredNode;
+
 /** What an app can be granted of one system. */
-export interface CatalogNode extends Pick<CatalogSystemRow, 'level' | 'levelName' | 'devices' | 'points'> {
+export interface SystemNode extends Pick<CatalogSystemRow, 'level' | 'levelName' | 'devices' | 'points'> {
   system: string;
   systemName: string;
   state: 'connected' | 'missing';
@@ -153,6 +159,31 @@ export interface CatalogNode extends Pick<CatalogSystemRow, 'level' | 'levelName
   reason?: string;
 }
 
+/** What a connector has announced, and nobody has tried yet. */
+export interface DeclaredNode extends Pick<ConnectorManifest, 'connectorId' | 'system' | 'version' | 'protocol'> {
+  systemName: string;
+  state: 'declared';
+  source: 'connector';
+  deviceTypes: {
+    deviceType: string;
+    deviceTypeName?: undefined;
+    deviceCodePattern: string | null;
+    dataDomains: Required<Omit<DataDomain, 'reason'>>[];
+  }[];
+  domainCount: number;
+  health: ConnectorProbe['registry'];
+  reason: string;
+}
+
+export interface CatalogNodes extends CatalogHead {
+  scale: CatalogSummary['scale'];
+  domains: typeof DATA_DOMAINS;
+  systemCount: number;
+  connected: number;
+  declared: number;
+  nodes: CatalogNode[];
+}
+
 export interface CatalogTreeNode extends NodeName {
   id: string;
   stats: Record<string, unknown> | null;
@@ -160,6 +191,12 @@ export interface CatalogTreeNode extends NodeName {
   childCount: number;
   /** Left out below the depth that was asked for. */
   children?: CatalogTreeNode[];
+}
+
+/** The places below one of them. */
+export interface CatalogTree extends CatalogHead {
+  scale: CatalogSummary['scale'];
+  root: CatalogTreeNode;
 }
 
 export interface CatalogNodeDetail extends CatalogHead, Omit<NetworkNode, 'parentId' | 'level'> {
@@ -194,3 +231,35 @@ export interface CatalogSearch extends CatalogHead {
   /** Of all hits; only the first ones are given. */
   total?: number;
 }
+
+/** What can be said with every question to the catalogue. */
+export interface CatalogChoice {
+  /** Chooses among simulated networks; what is really connected has one size. */
+  scale?: string;
+  /** Reads everything anew. */
+  reload?: 1;
+}
+
+export const catalogStats = call<CatalogChoice, CatalogStats>('GET', '/catalog/v1/stats');
+
+/** The systems whose data the station has, the connected ones first. */
+export const catalogSystems = call<CatalogChoice, CatalogSystems>('GET', '/catalog/v1/systems');
+export const catalogSystem = call<CatalogChoice, CatalogSystemDetail>('GET', '/catalog/v1/systems/:code');
+
+/** Of the whole network unless a root is named. */
+export const catalogTree = call<CatalogChoice & { root?: string; depth?: number }, CatalogTree>(
+  'GET',
+  '/catalog/v1/tree',
+);
+export const catalogNode = call<CatalogChoice, CatalogNodeDetail>('GET', '/catalog/v1/node/:id');
+
+/** In how many stations each system is connected. */
+export const catalogCoverage = call<CatalogChoice, CatalogCoverage>('GET', '/catalog/v1/coverage');
+export const catalogGaps = call<CatalogChoice, CatalogGaps>('GET', '/catalog/v1/gaps');
+export const catalogTimeline = call<CatalogChoice, CatalogTimeline>('GET', '/catalog/v1/timeline');
+
+/** Stations, lines and systems by name or code. */
+export const searchCatalog = call<CatalogChoice & { q: string }, CatalogSearch>('GET', '/catalog/v1/search');
+
+/** What can be asked for: systems, their device types, and of each the kinds of data. */
+export const catalogNodes = call<CatalogChoice, CatalogNodes>('GET', '/catalog/nodes');

@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { EngineDevice } from './capability.ts';
 
 /** Of a station and a system: data arrive, none do although they should, or the system doesn't concern the station. */
@@ -132,3 +133,26 @@ export interface DeviceProperty {
   /** `good` is normal; empty when the engine doesn't say. */
   quality: string;
 }
+
+/** Every device that the IoT engine has. */
+export interface RealDevices {
+  engine: string;
+  count: number;
+  /** Without its values when they weren't asked for, or couldn't be read. */
+  devices: (RealDevice & { properties: DeviceProperty[]; errorCode?: unknown; error?: string })[];
+  ts: number;
+}
+
+export interface DeviceValues {
+  deviceCode: string;
+  /** The IoT engine's refusal when it is other than 0, in a reply that is ok. */
+  errorCode: unknown;
+  properties: DeviceProperty[];
+  ts: number;
+}
+
+/** `props` as 0 leaves out what the devices say. */
+export const realDevices = call<{ props?: 0 }, RealDevices>('GET', '/real/devices');
+
+/** What a device says at this moment. */
+export const deviceProperties = call<null, DeviceValues>('GET', '/real/devices/:deviceCode/properties');

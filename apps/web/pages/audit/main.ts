@@ -1,10 +1,10 @@
 import '../client/page.ts';
 import { html } from 'lit';
-import type { AuditEntry, AuditOutcome } from '#contracts/audit';
+import type { AuditEntry, AuditOutcome, AuditQuery } from '#contracts/audit';
 import { clockSeconds, latest, mount, orDash, statusTag, type Tone, whileBusy } from '#kit';
 import { askAtField, dataMode } from '../cards/plane.ts';
 import { $, badge } from '../client/index.ts';
-import { type AuditFilters, auditEntries } from '../data/station/audit.ts';
+import { auditEntries } from '../data/station/audit.ts';
 
 const PERIOD_MS = 2000;
 const TONES: Record<AuditOutcome, Tone> = { success: 'ok', denied: 'bad', approval_required: 'warn', error: 'info' };
@@ -45,10 +45,9 @@ async function load(): Promise<void> {
   redraw();
 }
 
-function filters(): AuditFilters {
-  const given = FILTERS.map((id) => [id, $<HTMLInputElement>(id).value.trim()]);
-  const filled: AuditFilters = Object.fromEntries(given);
-  return { ...filled, limit: filled.limit || '30' };
+function filters(): AuditQuery {
+  const [appId, capabilityId, deviceCode, outcome, limit] = FILTERS.map((id) => $<HTMLInputElement>(id).value.trim());
+  return { appId, capabilityId, deviceCode, outcome, limit: Number(limit || 30) };
 }
 
 /** The frame around this page leaves out its head, so a failure is also said above the table. */

@@ -1,11 +1,11 @@
 import '../client/page.ts';
 import { html } from 'lit';
-import type { CapabilityEntry, CapabilitySummary } from '#contracts/capability';
+import { type CapabilityEntry, type CapabilitySummary, callCapability, listCapabilities } from '#contracts/capability';
+import { invokeCapability, openCapabilities } from '#contracts/data-service';
 import { clockSeconds, latest, pageState, whileBusy } from '#kit';
 import { type CallResult, caller } from '../cards/caller.ts';
 import { askAtField, dataMode } from '../cards/plane.ts';
 import { $, badge } from '../client/index.ts';
-import { path } from '../data/gateway.ts';
 import { api, bindKeyInput } from './key.ts';
 import { SAMPLES } from './samples.ts';
 import { loadScopeInfo } from './scope.ts';
@@ -41,8 +41,7 @@ async function loadCaps(): Promise<void> {
   badge('加载能力清单…');
   redraw();
   void loadScopeInfo();
-  const plane = await dataMode();
-  const { status, json } = await api(plane === 'v1' ? '/data/v1/capabilities' : '/cap/list');
+  const { status, json } = (await dataMode()) === 'v1' ? await api(openCapabilities) : await api(listCapabilities);
   if (signal.aborted) return;
   const ok = json?.code === 0;
   state.loading = false;
@@ -63,8 +62,8 @@ function select({ id, title, access, sensitivity, description = '' }: Capability
 }
 
 async function invoke({ id }: Capability, params: unknown): Promise<CallResult> {
-  const place = (await dataMode()) === 'v1' ? path`/data/v1/capabilities/${id}/invoke` : path`/cap/${id}/invoke`;
-  const { status, text, json, ms } = await api(place, { method: 'POST', body: JSON.stringify(params) });
+  const call = (await dataMode()) === 'v1' ? invokeCapability : callCapability;
+  const { status, text, json, ms } = await api(call, { capId: id }, params);
   const ok = json?.code === 0;
   return {
     timing: `${ok ? '成功' : '失败'} · ${status ? `HTTP ${status}` : '没有响应'} · ${ms} ms`,

@@ -1,3 +1,4 @@
+import { keyOwner } from '#contracts/data-service';
 import { orDash } from '#kit';
 import { dataMode } from '../cards/plane.ts';
 import { $ } from '../client/index.ts';
@@ -11,7 +12,7 @@ export async function loadScopeInfo(): Promise<void> {
 }
 
 async function scopeText(): Promise<string> {
-  const { status, json } = await api('/data/v1/me');
+  const { status, json } = await api(keyOwner);
   if (status !== 200 || !json?.data) {
     return `未获取授权范围（HTTP ${status}：${json?.message || '检查 DataAPIKEY 配置'}）`;
   }

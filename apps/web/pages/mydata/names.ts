@@ -18,10 +18,11 @@ export function deviceTypeNameOf(system = '', code = ''): string {
 }
 
 export function domainName(id: string): string {
-  const types = state.catalog?.flatMap(({ deviceTypes }) => deviceTypes ?? []) ?? [];
-  for (const { dataDomains } of types) {
-    const title = dataDomains?.find((domain) => domain.id === id)?.title.trim();
-    if (title) return title;
+  for (const { deviceTypes } of state.catalog ?? []) {
+    for (const { dataDomains } of deviceTypes ?? []) {
+      const title = dataDomains?.find((domain) => domain.id === id)?.title.trim();
+      if (title) return title;
+    }
   }
   return id === '*' ? '全部数据' : DOMAIN_NAMES[id] || id;
 }

@@ -25,7 +25,11 @@ export function buildGaps(snapshot: CatalogSnapshot): CatalogGaps {
     if (!node) continue;
     const { code, name, type } = node;
     const group = groups.get(system) ?? {
-      ...{ system, name: nameOfSystem(snapshot, system), cells: [], devices: 0, points: 0 },
+      system,
+      name: nameOfSystem(snapshot, system),
+      cells: [],
+      devices: 0,
+      points: 0,
     };
     groups.set(system, group);
     group.cells.push({ nodeId, code, name, type, devices, points });
@@ -47,8 +51,14 @@ export function buildGaps(snapshot: CatalogSnapshot): CatalogGaps {
 export function gapRows({ groups }: CatalogGaps): GapRow[] {
   return groups.flatMap(({ system, name, cells }) =>
     cells.map((cell) => ({
-      ...{ system, systemName: name, nodeCode: cell.code, nodeName: cell.name, nodeType: cell.type },
-      ...{ shouldDevices: cell.devices, shouldPoints: cell.points, howTo: HOW_TO },
+      system,
+      systemName: name,
+      nodeCode: cell.code,
+      nodeName: cell.name,
+      nodeType: cell.type,
+      shouldDevices: cell.devices,
+      shouldPoints: cell.points,
+      howTo: HOW_TO,
     })),
   );
 }

@@ -1,9 +1,9 @@
 import type { NetworkNode } from '#contracts/catalog';
 import type {
   CatalogCoverage,
-  CatalogHead,
   CatalogNodeDetail,
   CatalogSearch,
+  CatalogTree,
   CatalogTreeNode,
   CellFigures,
 } from '#contracts/catalog-views';
@@ -14,16 +14,20 @@ const DEEPEST = 3;
 const MOST_HITS = 50;
 
 const RANKS: Partial<Record<NetworkNode['type'], number>> = {
-  ...{ LINE: 0, STATION: 1, DEPOT: 1, PARKING: 1, SUBSTATION: 1, OCC: 1, SECTION: 2 },
+  LINE: 0,
+  STATION: 1,
+  DEPOT: 1,
+  PARKING: 1,
+  SUBSTATION: 1,
+  OCC: 1,
+  SECTION: 2,
 };
 const rankOf = ({ type }: NetworkNode) => RANKS[type] ?? 9;
 
 const { compare } = new Intl.Collator();
 
-type Tree = CatalogHead & { scale: string; root: CatalogTreeNode };
-
 /** The places below one of them; of the whole network when none is named, or one that doesn't exist. */
-export function buildTree(snapshot: CatalogSnapshot, rootId: string | null, depth: number): Tree | RouteError {
+export function buildTree(snapshot: CatalogSnapshot, rootId: string | null, depth: number): CatalogTree | RouteError {
   const children = Map.groupBy(snapshot.nodes, ({ parentId }) => parentId || null);
   const top = children.get(null) ?? [];
   const root = (rootId && snapshot.nodeById.get(rootId)) || findRoot(snapshot.nodes, top, rootId);
@@ -33,7 +37,11 @@ export function buildTree(snapshot: CatalogSnapshot, rootId: string | null, dept
     const own = (node === NETWORK ? top : (children.get(node.id) ?? [])).filter(({ type }) => type !== 'SYSTEM');
     const { id, type, code, name, stats = null, attrs } = node;
     const shown: CatalogTreeNode = {
-      ...{ id, type, code, name, stats },
+      id,
+      type,
+      code,
+      name,
+      stats,
       ...(attrs && { attrs }),
       childCount: own.length,
     };
@@ -63,7 +71,13 @@ export function buildNode(snapshot: CatalogSnapshot, nodeId: string): CatalogNod
   const { id, type, code, name, path, attrs, stats } = node;
   return {
     ...headOf(snapshot, '节点详情：属性 + 统计 + 系统分布'),
-    ...{ id, type, code, name, path, attrs, stats },
+    id,
+    type,
+    code,
+    name,
+    path,
+    attrs,
+    stats,
     childCount: snapshot.nodes.filter(({ parentId }) => parentId === id).length,
     cells: snapshot.cells
       .filter((cell) => cell.nodeId === id)
@@ -92,7 +106,11 @@ export function buildCoverage(snapshot: CatalogSnapshot): CatalogCoverage {
     .filter(({ type }) => type === 'STATION')
     .sort((a, b) => compare(a.parentId ?? '', b.parentId ?? '') || compare(a.code, b.code))
     .map(({ id, code, name, parentId, attrs }) => ({
-      ...{ id, code, name, lineId: parentId, lineCode: nodeById.get(parentId ?? '')?.code },
+      id,
+      code,
+      name,
+      lineId: parentId,
+      lineCode: nodeById.get(parentId ?? '')?.code,
       structure: attrs?.structure,
       cells: columns.map(({ system }) => {
         const cell = cellMap.get(`${id}|${system}`);
@@ -118,7 +136,12 @@ export function buildSearch(snapshot: CatalogSnapshot, q: string): CatalogSearch
   const systems = snapshot.summary.systems.filter(fits);
   const hits: CatalogSearch['hits'] = [
     ...nodes.slice(0, MOST_HITS).map(({ id, type, code, name, stats = null }) => ({
-      ...{ kind: 'node' as const, id, type, code, name, stats },
+      kind: 'node' as const,
+      id,
+      type,
+      code,
+      name,
+      stats,
     })),
     ...systems.map(({ code, name, level }) => ({ kind: 'system' as const, id: code, code, name, level })),
   ];

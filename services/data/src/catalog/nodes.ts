@@ -1,11 +1,11 @@
-import type { CatalogNode, CatalogSystemRow } from '#contracts/catalog-views';
+import type { CatalogNodes, CatalogSystemRow, SystemNode } from '#contracts/catalog-views';
 import { DATA_DOMAINS } from '#contracts/data-domains';
 import { catalogNodes } from '../connectors/registry.ts';
 import { type CatalogSnapshot, headOf } from './snapshot.ts';
 import { buildSystems } from './systems.ts';
 
 /** What apps can be granted: systems, their device types, and of each the kinds of data. */
-export async function buildNodes(snapshot: CatalogSnapshot) {
+export function buildNodes(snapshot: CatalogSnapshot): CatalogNodes {
   const systems = buildSystems(snapshot).rows.map(nodeOf);
   const declared = declaredNodes();
   return {
@@ -30,11 +30,20 @@ function declaredNodes() {
   }
 }
 
-function nodeOf({ code, name, level, levelName, state, devices, points, deviceTypes }: CatalogSystemRow): CatalogNode {
+function nodeOf({ code, name, level, levelName, state, devices, points, deviceTypes }: CatalogSystemRow): SystemNode {
   return {
-    ...{ system: code, systemName: name, level, levelName, state, devices, points },
+    system: code,
+    systemName: name,
+    level,
+    levelName,
+    state,
+    devices,
+    points,
     deviceTypes: deviceTypes.map((type) => ({
-      ...{ deviceType: type.code, deviceTypeName: type.name, devices: type.devices, points: type.points },
+      deviceType: type.code,
+      deviceTypeName: type.name,
+      devices: type.devices,
+      points: type.points,
       dataDomains: DATA_DOMAINS,
     })),
     ...(state === 'missing' ? { reason: '该系统尚未接入，不能授权（缺口项请走接入工单）' } : {}),

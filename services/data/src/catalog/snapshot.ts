@@ -2,7 +2,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { installPath } from '#common';
 import type { CatalogCell, CatalogScale, CatalogSummary, NetworkNode } from '#contracts/catalog';
-import type { CatalogHead, CellFigures } from '#contracts/catalog-views';
+import type { CatalogChoice, CatalogHead, CellFigures } from '#contracts/catalog-views';
 import type { RouteError } from '#server';
 import { realCatalog, rememberError } from '../real/catalog-real.ts';
 
@@ -24,7 +24,7 @@ type Contents = Pick<CatalogSnapshot, 'summary' | 'nodes' | 'cells'>;
 const SCALES: readonly string[] = ['S', 'M', 'L'] satisfies CatalogScale[];
 
 /** The size of the simulated network that a request wants. */
-export function pickScale({ query }: { query: Record<string, string> }): CatalogScale {
+export function pickScale({ query }: { query: { [Name in keyof CatalogChoice]?: string } }): CatalogScale {
   const named = [query.scale, process.env.CATALOG_SCALE].map((scale) => scale?.toUpperCase() ?? '');
   return (named.find((scale) => SCALES.includes(scale)) ?? 'M') as CatalogScale;
 }

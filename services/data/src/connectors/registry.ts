@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { asRecord, fileVersion, installPath, isRecord, numberOf, readJson, recordsIn, replaceJson } from '#common';
+import type { DeclaredNode } from '#contracts/catalog-views';
 import { type ConnectorManifest, type DataDomain, validateConnectorManifest } from '#contracts/connectors';
 
 /** A running connector: what it declares, and when it was last heard of. */
@@ -124,19 +125,29 @@ export function unhealthyAfterSec({ health }: Pick<ConnectorRegistration, 'healt
 }
 
 /** What the connectors declare, for the catalogue. It counts as connected only once somebody has verified it. */
-export function catalogNodes(now = Date.now()) {
+export function catalogNodes(now = Date.now()): DeclaredNode[] {
   return registrations().map((one) => {
     const { connectorId, system, version, protocol, devices, dataDomains } = one;
     const health = healthOf(one, now);
     const { status, ageSec, limitSec } = health;
     const domains = dataDomains.map(({ id, title, access, sensitivity }) => ({
-      ...{ id, title: title || id, access: access || 'read', sensitivity: sensitivity || 'P2' },
+      id,
+      title: title || id,
+      access: access || 'read',
+      sensitivity: sensitivity || 'P2',
     }));
     return {
-      ...{ connectorId, system, systemName: system, version, protocol },
-      ...{ state: 'declared' as const, source: 'connector' as const },
+      connectorId,
+      system,
+      systemName: system,
+      version,
+      protocol,
+      state: 'declared',
+      source: 'connector',
       deviceTypes: devices.map(({ deviceType, deviceCodePattern = null }) => ({
-        ...{ deviceType, deviceCodePattern, dataDomains: domains },
+        deviceType,
+        deviceCodePattern,
+        dataDomains: domains,
       })),
       domainCount: domains.length,
       health,

@@ -1,6 +1,6 @@
 import { devicesIn, identityOf } from '#capability';
 import { asRecord, describeError, recordsIn, textOf } from '#common';
-import type { DeviceProperty, RealDevice } from '#contracts/catalog';
+import type { DeviceProperty, DeviceValues, RealDevice, RealDevices } from '#contracts/catalog';
 import { engineBase } from '#protocol';
 import type { RouteError } from '#server';
 import { businessFault, engineChannel, inParallel } from './engine.ts';
@@ -26,12 +26,12 @@ export async function engineHealth() {
 }
 
 /** All devices, with their values unless those aren't wanted. A device that doesn't answer spoils only its own. */
-export async function listDevices(withValues: boolean) {
+export async function listDevices(withValues: boolean): Promise<RealDevices | RouteError> {
   const { ok, status, json } = await ask('/engine/catalog');
   if (!ok) return refused(5001, `engine_unreachable: ${status}`);
   const fault = businessFault(json);
   if (fault) return refused(5001, `engine_refused: ${textOf(asRecord(json).errorMessage) || fault}`);
-  const devices: (RealDevice & { properties: DeviceProperty[] })[] = realDevices(json).map((device) => ({
+  const devices: RealDevices['devices'] = realDevices(json).map((device) => ({
     ...device,
     properties: [],
   }));
@@ -59,7 +59,11 @@ export async function deviceModel(deviceCode: string) {
   const serviceGroups = recordsIn(services.deviceService);
   return {
     device: {
-      ...{ ...place, name: device.deviceName, online: device.online, source: 'engine', engine: engineBase() },
+      ...place,
+      name: device.deviceName,
+      online: device.online,
+      source: 'engine',
+      engine: engineBase(),
       modelCode: textOf(asRecord(device.deviceModel).code),
     },
     summary: {
@@ -78,7 +82,7 @@ export async function deviceModel(deviceCode: string) {
   };
 }
 
-export async function deviceValues(deviceCode: string) {
+export async function deviceValues(deviceCode: string): Promise<DeviceValues | RouteError> {
   const device = await findDevice(deviceCode);
   if (!device) return refused(4404, 'device_not_found');
   const { json } = await ask('/engine/properties', identityOf(device));

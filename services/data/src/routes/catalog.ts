@@ -1,4 +1,5 @@
-import { answer, type RouteContext, type RouteSpec, route, routeGroup } from '#server';
+import * as calls from '#contracts/catalog-views';
+import { answer, type RouteContext, type RouteSpec, route, serve } from '#server';
 import { buildGaps, buildGapsCsv, buildGapsMd, gapRows } from '../catalog/gaps.ts';
 import { buildCoverage, buildNode, buildSearch, buildTree } from '../catalog/network.ts';
 import { buildNodes } from '../catalog/nodes.ts';
@@ -9,41 +10,38 @@ import { buildTimeline } from '../catalog/timeline.ts';
 
 export { type CatalogSnapshot, load, loadSeed, pickScale };
 
-type View = (snapshot: CatalogSnapshot, ctx: RouteContext) => unknown;
-
-const VIEWS: [path: string, view: View][] = [
-  ['/catalog/v1/stats', buildStats],
-  ['/catalog/v1/systems', buildSystems],
-  ['/catalog/v1/systems/:code', (snapshot, { params }) => buildSystemDetail(snapshot, params.code!)],
-  [
-    '/catalog/v1/tree',
-    (snapshot, { query }) =>
-      buildTree(snapshot, query.root || null, Number(query.depth === undefined ? 2 : query.depth)),
-  ],
-  ['/catalog/v1/node/:id', (snapshot, { params }) => buildNode(snapshot, params.id!)],
-  ['/catalog/v1/coverage', buildCoverage],
-  ['/catalog/v1/gaps', buildGaps],
-  ['/catalog/v1/timeline', buildTimeline],
-  ['/catalog/v1/search', (snapshot, { query }) => buildSearch(snapshot, query.q ?? '')],
-  ['/catalog/v1/nodes', buildNodes],
-  ['/catalog/nodes', buildNodes],
-  ['/catalog/gaps', gapExport],
-  ['/catalog/v1/meta', meta],
-];
+/** Every view is drawn from the same snapshot. */
+const shown = {
+  public: true,
+  async caller(ctx: RouteContext) {
+    return { snapshot: await load(pickScale(ctx), ctx.query.reload === '1') };
+  },
+};
 
 /** The catalogue tells what there is, how much of it and whether it is connected, never what a device says. */
-export const catalogRoutes: RouteSpec[] = routeGroup(
-  { public: true },
-  VIEWS.map(([path, view]) =>
-    route('GET', path, {}, async (ctx) => view(await load(pickScale(ctx), ctx.query.reload === '1'), ctx)),
+export const catalogRoutes: RouteSpec[] = [
+  serve(calls.catalogStats, shown, ({ caller }) => buildStats(caller.snapshot)),
+  serve(calls.catalogSystems, shown, ({ caller }) => buildSystems(caller.snapshot)),
+  serve(calls.catalogSystem, shown, ({ caller, params }) => buildSystemDetail(caller.snapshot, params.code)),
+  serve(calls.catalogTree, shown, ({ caller, query: { root, depth = 2 } }) =>
+    buildTree(caller.snapshot, root || null, Number(depth)),
   ),
-);
+  serve(calls.catalogNode, shown, ({ caller, params }) => buildNode(caller.snapshot, params.id)),
+  serve(calls.catalogCoverage, shown, ({ caller }) => buildCoverage(caller.snapshot)),
+  serve(calls.catalogGaps, shown, ({ caller }) => buildGaps(caller.snapshot)),
+  serve(calls.catalogTimeline, shown, ({ caller }) => buildTimeline(caller.snapshot)),
+  serve(calls.searchCatalog, shown, ({ caller, query }) => buildSearch(caller.snapshot, query.q ?? '')),
+  serve(calls.catalogNodes, shown, ({ caller }) => buildNodes(caller.snapshot)),
+  route('GET', '/catalog/v1/nodes', shown, ({ caller }) => buildNodes(caller.snapshot)),
+  route('GET', '/catalog/gaps', shown, ({ caller, query }) => gapExport(caller.snapshot, query.format)),
+  route('GET', '/catalog/v1/meta', shown, ({ caller }) => meta(caller.snapshot)),
+];
 
 export { catalogRoutes as routes };
 export default catalogRoutes;
 
-function gapExport(snapshot: CatalogSnapshot, { query }: RouteContext) {
-  const format = query.format?.toLowerCase();
+function gapExport(snapshot: CatalogSnapshot, wanted = '') {
+  const format = wanted.toLowerCase();
   if (format === 'csv') return download('csv', 'text/csv', buildGapsCsv(snapshot));
   if (format === 'md') return download('md', 'text/markdown', buildGapsMd(snapshot));
   const gaps = buildGaps(snapshot);
@@ -62,7 +60,10 @@ function meta(snapshot: CatalogSnapshot) {
   const { scale, scaleLabel, generatedAt } = snapshot.summary;
   return {
     ...headOf(snapshot, '目录元信息：规模档、生成时间、路由说明'),
-    ...{ scale, scaleLabel, generatedAt, cachedAt: new Date(snapshot.at).toISOString() },
-    routes: VIEWS.slice(0, 9).map(([path]) => (path.endsWith('/search') ? `${path}?q=` : path)),
+    scale,
+    scaleLabel,
+    generatedAt,
+    cachedAt: new Date(snapshot.at).toISOString(),
+    routes: catalogRoutes.slice(0, 9).map(({ path }) => (path === calls.searchCatalog.path ? `${path}?q=` : path)),
   };
 }

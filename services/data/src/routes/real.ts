@@ -1,12 +1,13 @@
-import { type RouteSpec, route } from '#server';
+import { deviceProperties, realDevices } from '#contracts/catalog';
+import { type RouteSpec, route, serve } from '#server';
 import { deviceModel, deviceValues, engineHealth, listDevices } from '../real/devices.ts';
 
 /** The owner's IoT engine as it answers at this moment, for the pages. Nothing is kept. */
 export const realRoutes: RouteSpec[] = [
   route('GET', '/real/health', {}, () => engineHealth()),
-  route('GET', '/real/devices', {}, ({ query }) => listDevices(query.props !== '0')),
+  serve(realDevices, {}, ({ query }) => listDevices(query.props !== '0')),
   route('GET', '/real/devices/:deviceCode/model', {}, ({ params }) => deviceModel(params.deviceCode!)),
-  route('GET', '/real/devices/:deviceCode/properties', {}, ({ params }) => deviceValues(params.deviceCode!)),
+  serve(deviceProperties, {}, ({ params }) => deviceValues(params.deviceCode)),
 ];
 
 export { realRoutes as routes };

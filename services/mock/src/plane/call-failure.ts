@@ -23,7 +23,7 @@ const STATUS: Record<ErrorKind, number> = {
 };
 
 /** Why a capability call has no result. Its key, its rights and the engine each have a form of their own. */
-export function callFailure(error: unknown): Answer {
+export function callFailure(error: unknown): Answer<never> {
   if (error instanceof DataKeyError) {
     const { status, reason, message, detail } = error;
     return answer({ status, body: statusForm.refusal({ status, reason, message, detail }) });

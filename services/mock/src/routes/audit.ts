@@ -1,18 +1,19 @@
-import { route, routeGroup } from '#server';
+import * as calls from '#contracts/audit';
+import { routeGroup, serve } from '#server';
 import { featureForm } from '../http.ts';
 import { getAuditLog } from '../plane/audit-log.ts';
 
 const LIMIT = { usual: 50, most: 500 };
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/audit', {}, ({ query }) => {
+  serve(calls.listAudit, {}, ({ query }) => {
     const { appId, capabilityId, deviceCode, outcome, actor, from, to } = query;
     const limit = pageSize(query.limit);
     const log = getAuditLog();
     const records = log.query({ appId, capabilityId, deviceCode, outcome, actor, from, to, limit });
     return { file: log.file, count: records.length, total: log.size(), records };
   }),
-  route('GET', '/audit/stats', {}, () => getAuditLog().stats()),
+  serve(calls.auditStats, {}, () => getAuditLog().stats()),
 ]);
 
 function pageSize(asked: string | undefined): number {

@@ -1,7 +1,12 @@
 import { asRecord, Refusal, textOf } from '#common';
 import type { Grant } from '#contracts/authorization';
-import type { CapabilityEntry } from '#contracts/capability';
-import { type Answer, answer, type RouteContext, route, routeGroup } from '#server';
+import {
+  type CapabilityEntry,
+  type CapabilityInvokeResult,
+  callCapability,
+  listCapabilities,
+} from '#contracts/capability';
+import { type Answer, answer, type RouteContext, route, routeGroup, serve } from '#server';
 import { resolveActor } from '../accounts/current.ts';
 import { featureForm } from '../http.ts';
 import { callFailure } from '../plane/call-failure.ts';
@@ -9,7 +14,7 @@ import { appContext, permissionTier } from '../plane/caller.ts';
 import { SERVICE } from '../plane/service.ts';
 
 export const routes = routeGroup({ envelope: featureForm }, [
-  route('GET', '/cap/list', {}, () => explained(() => SERVICE.list())),
+  serve(listCapabilities, {}, () => explained(() => SERVICE.list())),
   route('GET', '/cap/grants', {}, listGrants),
   route('GET', '/cap/:capId', {}, ({ params }) => explained(() => findCapability(params.capId!))),
   route('POST', '/cap/invoke', {}, (ctx) => {
@@ -17,10 +22,10 @@ export const routes = routeGroup({ envelope: featureForm }, [
     if (!textOf(capId)) throw new Refusal('capId_required');
     return explained(() => invoke(ctx, textOf(capId), params, ['set', 'control']));
   }),
-  route('POST', '/cap/:capId/invoke', {}, (ctx) => explained(() => invoke(ctx, ctx.params.capId!, ctx.body, ['set']))),
+  serve(callCapability, {}, (ctx) => explained(() => invoke(ctx, ctx.params.capId, ctx.body, ['set']))),
 ]);
 
-async function explained(work: () => unknown): Promise<unknown> {
+async function explained<Data>(work: () => Data): Promise<Awaited<Data> | Answer<never>> {
   try {
     return await work();
   } catch (error) {
@@ -29,7 +34,12 @@ async function explained(work: () => unknown): Promise<unknown> {
 }
 
 /** A viewer may call nothing that writes, nor anything whose name has one of `writeWords` in it. */
-async function invoke({ req }: RouteContext, capId: string, params: unknown, writeWords: string[]): Promise<Answer> {
+async function invoke(
+  { req }: Pick<RouteContext, 'req'>,
+  capId: string,
+  params: unknown,
+  writeWords: string[],
+): Promise<Answer<CapabilityInvokeResult>> {
   const app = await appContext(req);
   const { username: actor, role } = resolveActor(req);
   const isWrite = () => writeWords.some((word) => capId.includes(word)) || entryOf(capId)?.access === 'write';

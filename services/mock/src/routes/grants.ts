@@ -1,4 +1,5 @@
 import { dataUsage } from '#capability';
+import { appDataUsage } from '#contracts/capability';
 import {
   activeGrants,
   currentEnvId,
@@ -8,7 +9,7 @@ import {
   usableKeys,
   withScopeText,
 } from '#dataauth';
-import { answer, route, routeGroup } from '#server';
+import { answer, route, routeGroup, serve } from '#server';
 import { administrator } from '../accounts/administrator.ts';
 import { statusForm } from '../http.ts';
 import { getAuditLog } from '../plane/audit-log.ts';
@@ -35,5 +36,5 @@ export const routes = routeGroup({ envelope: statusForm, public: true }, [
     const revokedKeys = await revokeGrant(params.appId!, grantId, caller);
     return { grantId, status: 'revoked', revokedKeys, reason: null };
   }),
-  route('GET', '/catalog/apps/:appId/usage', {}, ({ params }) => dataUsage(params.appId!, getAuditLog())),
+  serve(appDataUsage, {}, ({ params }) => dataUsage(params.appId, getAuditLog())),
 ]);

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
 import type { AppDataUsage } from '#contracts/capability';
-import type { CatalogNode } from '#contracts/catalog-views';
+import type { SystemNode } from '#contracts/catalog-views';
 import type { DataRequest } from '#contracts/data-service';
 import { dayAndTime, orDash, pageState } from '#kit';
 import { progressTag } from '../../cards/data-requests.ts';
@@ -60,7 +60,7 @@ function typed({ target }: Event): string {
 }
 
 function scopeTree(actions: GrantActions): TemplateResult {
-  const connected = grant.nodes.filter((node) => node.state === 'connected');
+  const connected = grant.nodes.filter((node): node is SystemNode => node.state === 'connected');
   const others = grant.nodes.filter((node) => node.state !== 'connected');
   const why = grant.nodesFault || '先运行目录生成工具 tools/gen-rail-catalog';
   return html`
@@ -77,7 +77,7 @@ function scopeTree(actions: GrantActions): TemplateResult {
 }
 
 function systemScopes(
-  { system, systemName, devices, deviceTypes }: CatalogNode,
+  { system, systemName, devices, deviceTypes }: SystemNode,
   { pick }: GrantActions,
 ): TemplateResult {
   return html`
