@@ -61,7 +61,11 @@ export function createEnvScope(dataRoot: string, collaborators: Collaborators): 
       const { role, scope, canWrite, prodAllowed, actor } = who;
       return {
         asOf: new Date().toISOString(),
-        ...{ role, scope, canWrite, prodAllowed, actor },
+        role,
+        scope,
+        canWrite,
+        prodAllowed,
+        actor,
         envTypeSpec: ENV_TYPE_SPEC,
         summary: summaryOf(rows),
         apps: groupsOf(rows),

@@ -62,8 +62,12 @@ export function createMarketKeys(who: MarketIdentities, data: DataServiceDouble 
     const asked = ['pending', 'rejected'].includes(latest) ? latest : 'none';
     const key = issued && {
       keyId: issued.keyId,
-      ...{ source: 'app', status: issued.revoked ? 'revoked' : 'active', expiresAt: null, grantId: 'g_1' },
-      ...{ scopeText: 'BAS', dataScopes: mine[0]?.dataScopes ?? [] },
+      source: 'app',
+      status: issued.revoked ? 'revoked' : 'active',
+      expiresAt: null,
+      grantId: 'g_1',
+      scopeText: 'BAS',
+      dataScopes: mine[0]?.dataScopes ?? [],
     };
     const status = issued ? (issued.revoked ? 'revoked' : 'approved') : asked;
     const grant = status === 'approved' ? { grantId: 'g_1', scopeText: 'BAS', dataScopes: [], expiresAt: null } : null;
@@ -78,9 +82,23 @@ export function createMarketKeys(who: MarketIdentities, data: DataServiceDouble 
     if (textOf(purpose).length < 10) throw new Refusal('purpose_too_short', '用途说明至少 10 个字');
     if (!textOf(contact)) throw new Refusal('contact_required', '联系人不能为空');
     const request = {
-      ...{ id: newId('req_', 8), appId, dataScopes, purpose, writePurpose, days, contact, note },
-      ...{ devId: email, requester: email, status: 'pending', keyId: null, reason: null, grant: null },
-      ...{ createdAt: new Date().toISOString(), decidedAt: null, decidedBy: null },
+      id: newId('req_', 8),
+      appId,
+      dataScopes,
+      purpose,
+      writePurpose,
+      days,
+      contact,
+      note,
+      devId: email,
+      requester: email,
+      status: 'pending',
+      keyId: null,
+      reason: null,
+      grant: null,
+      createdAt: new Date().toISOString(),
+      decidedAt: null,
+      decidedBy: null,
     } as AppKeyRequest;
     requests.push(request);
     return answer({ status: 201, data: { request, existing: false } });

@@ -7,10 +7,20 @@ import { textOf } from '../shared/labels.ts';
 // An app has four kinds of states. Each has a badge of its own, which names its kind: they are never one word.
 
 const TONES: Readonly<Record<string, Tone>> = {
-  ...{ active: 'ok', approved: 'ok', deployed: 'ok', listed: 'ok' },
-  ...{ uploaded: 'info', validated: 'info', deploying: 'info' },
-  ...{ in_review: 'warn', pending: 'warn', degraded: 'warn', rolled_back: 'warn', suspended: 'warn' },
-  ...{ rejected: 'bad', failed: 'bad' },
+  active: 'ok',
+  approved: 'ok',
+  deployed: 'ok',
+  listed: 'ok',
+  uploaded: 'info',
+  validated: 'info',
+  deploying: 'info',
+  in_review: 'warn',
+  pending: 'warn',
+  degraded: 'warn',
+  rolled_back: 'warn',
+  suspended: 'warn',
+  rejected: 'bad',
+  failed: 'bad',
 };
 
 function badge(kind: string, labels: Readonly<Record<string, string>>, state: string): TemplateResult {

@@ -91,8 +91,16 @@ test('only a scan that ran to its end and can be read is a clean one', async (t)
   const whole = await store(bytes);
   const about = { appId: 'pump-a', version: '1.0.0' };
   assert.deepEqual(await scan(whole, `echo '${JSON.stringify({ Results: results })}'`), {
-    ...{ ok: true, ...about, sha256: 'digest', high: 1, critical: 1, secrets: 2 },
-    ...{ files: 3, scanners: ['vuln', 'secret'], vuln: 'enabled', tool: 'trivy' },
+    ok: true,
+    ...about,
+    sha256: 'digest',
+    high: 1,
+    critical: 1,
+    secrets: 2,
+    files: 3,
+    scanners: ['vuln', 'secret'],
+    vuln: 'enabled',
+    tool: 'trivy',
   });
   assert.equal(fs.readFileSync(path.join(root, 'seen'), 'utf8'), './index.html\n./lib/key.pem\n./manifest.json\n');
 

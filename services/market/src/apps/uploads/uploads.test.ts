@@ -23,9 +23,22 @@ test('a package is stored with what it says, who sent it and who signed it', asy
   const { ok, ...stored } = sent.body;
   assert.deepEqual([sent.status, ok, stored.pipeline], [201, true, undefined]);
   assert.partialDeepStrictEqual(stored, {
-    ...{ appId: 'pump-a', kind: 'app', type: 'web', entry: 'index.html', artifactFile: '1.0.0.vapp', entries: 2 },
-    ...{ size: bytes.length, sha256: sha256(bytes), status: 'dev', statusLabel: '开发版', reviews: [], downloads: 0 },
-    ...{ signature: 'ed25519', trusted: true, ownerId: null, uploadedBy: 'admin' },
+    appId: 'pump-a',
+    kind: 'app',
+    type: 'web',
+    entry: 'index.html',
+    artifactFile: '1.0.0.vapp',
+    entries: 2,
+    size: bytes.length,
+    sha256: sha256(bytes),
+    status: 'dev',
+    statusLabel: '开发版',
+    reviews: [],
+    downloads: 0,
+    signature: 'ed25519',
+    trusted: true,
+    ownerId: null,
+    uploadedBy: 'admin',
   });
   assert.equal(stored.signedBy, undefined);
   const folder = path.join(market.dataRoot, 'artifacts/pump-a');

@@ -102,7 +102,13 @@ async function environmentFor(
   );
   if (left) return { ...listed, data: left };
   return environments.change('POST', '/env/vms', {
-    ...{ name, cpu, memMB, diskGB, purpose: reason, appId, envType },
+    name,
+    cpu,
+    memMB,
+    diskGB,
+    purpose: reason,
+    appId,
+    envType,
     appName: request.appName || app.appName,
     ...(app.ownerId && { ownerId: app.ownerId }),
     ...(app.ownerName && { ownerName: app.ownerName }),

@@ -91,7 +91,10 @@ export function createEnvRequests(
       const request: StoredRequest = {
         id: newId('envreq-', 6),
         ...draft,
-        ...{ appName, ownerId, ownerName, ownerEmail },
+        appName,
+        ownerId,
+        ownerName,
+        ownerEmail,
         requestedBy: who.actor,
         requesterName: who.name,
         status: 'pending',
