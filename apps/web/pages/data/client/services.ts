@@ -1,4 +1,5 @@
 import { withoutSlash } from '#common/text';
+import * as dataService from '#contracts/data-service';
 import * as calls from '#contracts/services';
 import type { Reply } from '#kit';
 import { askGateway } from '../gateway.ts';
@@ -33,14 +34,5 @@ export function marketRoot(named = ''): string {
   return withoutSlash(withoutSlash(named || window.CENTER_FALLBACK_BASE || '').replace(/\/market$/, ''));
 }
 
-interface DataServiceHealth {
-  status: string;
-  service: string;
-  version: string;
-  environmentId: string;
-}
-
 /** Asked through the gateway, with the key of the profile in use. */
-export function dataServiceHealth(): Promise<Reply<DataServiceHealth>> {
-  return askGateway('/data/v1/health', slowly);
-}
+export const dataServiceHealth = () => askGateway(dataService.dataServiceHealth, {}, null, slowly);
