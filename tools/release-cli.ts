@@ -2,7 +2,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { fetchJson, withoutSlash } from '#common';
-import type { ReleaseChange } from '#contracts/releases';
+import { type Call, requestOf } from '#contracts/call';
+import * as calls from '#contracts/releases';
 import { loadPrivateKey, sha256File, signDigest } from '../services/release/src/sign.ts';
 
 const USAGE = `release-cli <命令> --参数 值 …      令牌取自环境变量 RELEASE_TOKEN
@@ -23,7 +24,7 @@ const COMMANDS: Record<string, (options: Options) => Promise<string>> = {
 
   async register({ api, file, version, commit, notes, changelog = '', key, actor }) {
     const { sha256, signature } = await signed(required(file, 'file'), required(key, 'key'));
-    await post(api, version, 'register', {
+    await post(api, version, calls.registerBuild, {
       platform: 'win-x64',
       file: path.basename(file!),
       size: fs.statSync(file!).size,
@@ -42,13 +43,13 @@ const COMMANDS: Record<string, (options: Options) => Promise<string>> = {
 
   /** Says the candidate's version and nothing else, for whoever goes on with it. */
   async submit({ api, version, actor }) {
-    return (await post(api, version, 'submit', { actor })).release.version;
+    return (await post(api, version, calls.submitRelease, { actor })).release.version;
   },
 
   async review({ api, version, decision, reviewer, gates = '', comment }) {
     const passed = gates.split(',').map((id) => [id.trim(), { pass: true }]);
-    const body = { decision, reviewer, comment, gates: Object.fromEntries(passed) };
-    const { release } = await post(api, version, 'review', body);
+    const body = { decision, reviewer, comment, gates: Object.fromEntries(passed) } as calls.Review;
+    const { release } = await post(api, version, calls.reviewRelease, body);
     return `${release.version} ${release.status}`;
   },
 };
@@ -63,22 +64,26 @@ async function signed(file: string, key: string): Promise<{ sha256: string; sign
   return { sha256, signature: signDigest(loadPrivateKey(key), sha256) };
 }
 
-function changeIn(entry: string): ReleaseChange {
+function changeIn(entry: string): calls.ReleaseChange {
   const [, type = '', text = entry] = /^\s*([A-Za-z]+)\s*[:：](.*)$/s.exec(entry) ?? [];
   return { type, text: text.trim() };
 }
 
-async function post(api: string | undefined, version: string | undefined, step: string, body: object) {
-  const address = `${withoutSlash(required(api, 'api'))}/release/api/v1/admin/releases`;
-  const reply = await fetchJson(`${address}/${encodeURIComponent(required(version, 'version'))}/${step}`, {
-    headers: { 'x-release-token': process.env.RELEASE_TOKEN ?? '' },
-    body,
-    timeoutMs: LIMIT_MS,
-  });
+async function post<Sent, Given>(
+  api: string | undefined,
+  named: string | undefined,
+  step: Call<Sent, Given>,
+  sent: Sent,
+): Promise<Given> {
+  const base = withoutSlash(required(api, 'api'));
+  const version = required(named, 'version');
+  const { address, ...how } = requestOf(step, { version }, sent);
+  const headers = { 'x-release-token': process.env.RELEASE_TOKEN ?? '' };
+  const reply = await fetchJson(base + address, { ...how, headers, timeoutMs: LIMIT_MS });
   if (reply.ok) return reply.json;
   const details = (reply.json?.details ?? []).map(({ message }: { message: string }) => message);
   const why = details.join('；') || reply.json?.message || reply.detail || `HTTP ${reply.status}`;
-  throw new Error(`${step} ${version}：${why}`);
+  throw new Error(`${path.basename(address)} ${version}：${why}`);
 }
 
 /** `--name value` pairs. A value may begin with a hyphen, as a list in the notes does. */

@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 /** How far a build of the client has come. */
 export type ReleaseStatus = 'dev' | 'review' | 'published' | 'offline';
 
@@ -123,3 +125,110 @@ export interface ReleaseAuditEntry extends Record<string, unknown> {
   action: string;
   version: string | null;
 }
+
+/** How the release service is, and what it offers. */
+export interface ReleaseServiceHealth {
+  ok: boolean;
+  service: string;
+  version: string;
+  environmentId: string;
+  /** Whether it takes builds: with a key, without one, or not at all. */
+  trust: string;
+  writes: string;
+  artifactStore: string;
+  /** The version that clients are offered. */
+  current: string | null;
+  counts: Record<string, number>;
+  time: string;
+}
+
+interface Signed {
+  /** Who does it, for the audit trail. */
+  actor?: string;
+}
+
+interface Withdrawal extends Signed {
+  reason: string;
+}
+
+export interface Review {
+  decision: 'approve' | 'reject';
+  reviewer: string;
+  comment?: string;
+  /** What the reviewer says of each gate, by its id. */
+  gates: Record<string, unknown>;
+}
+
+interface StepDone {
+  ok: boolean;
+  release: ReleaseAdminView;
+}
+
+/** The reply to each of these is the record itself. `platform` is `win-x64` when none is named. */
+export const releaseServiceHealth = call<null, ReleaseServiceHealth>('GET', '/release/api/v1/health');
+export const checkForUpdate = call<{ platform?: string; current?: string }, UpdateCheck>(
+  'GET',
+  '/release/api/v1/check',
+);
+export const publishedReleases = call<
+  null,
+  { environmentId: string; generatedAt: string; releases: ReleasePublicView[] }
+>('GET', '/release/api/v1/releases');
+export const publishedRelease = call<null, ReleasePublicView>('GET', '/release/api/v1/releases/:version');
+export const latestRelease = call<{ platform?: string }, ReleasePublicView>('GET', '/release/api/v1/latest');
+
+export const signIn = call<{ username: string; password: string }, { ok: boolean; user: string; expiresIn: number }>(
+  'POST',
+  '/release/api/v1/auth/login',
+);
+export const signOut = call<null, { ok: boolean }>('POST', '/release/api/v1/auth/logout');
+
+/** `role` only where the market has signed in whoever asks: nobody can log out here then. */
+export const whoAmI = call<null, { ok: boolean; user: string | null; role?: string }>('GET', '/release/api/v1/auth/me');
+
+export const listReleases = call<
+  { status?: ReleaseStatus },
+  { environmentId: string; releases: ReleaseAdminView[]; gates: readonly ReviewGate[] }
+>('GET', '/release/api/v1/admin/releases');
+export const showRelease = call<null, ReleaseAdminView>('GET', '/release/api/v1/admin/releases/:version');
+export const releaseAudit = call<{ limit?: number }, { items: ReleaseAuditEntry[] }>(
+  'GET',
+  '/release/api/v1/admin/audit',
+);
+
+/** The body is the installer; what goes with it stands in headers. */
+export const uploadBuild = call<null, StepDone>('PUT', '/release/api/v1/admin/releases/:version');
+
+/** A build whose installer lies in the object storage. */
+export const registerBuild = call<
+  ReleaseMeta & {
+    platform?: string;
+    file: string;
+    originalName?: string;
+    size: number;
+    sha256: string;
+    signature?: string;
+  },
+  StepDone
+>('POST', '/release/api/v1/admin/releases/:version/register');
+export const submitRelease = call<Signed, StepDone>('POST', '/release/api/v1/admin/releases/:version/submit');
+
+export const reviewRelease = call<Review, StepDone>('POST', '/release/api/v1/admin/releases/:version/review');
+export const takeReleaseOffline = call<Withdrawal, StepDone & { current: string | null }>(
+  'POST',
+  '/release/api/v1/admin/releases/:version/offline',
+);
+export const republishRelease = call<Signed & { reviewer?: string }, StepDone>(
+  'POST',
+  '/release/api/v1/admin/releases/:version/republish',
+);
+
+/** Puts a release into the archive, so that its version can be uploaded again. */
+export const supersedeRelease = call<
+  Withdrawal,
+  { ok: boolean; superseded: string; archivedAt: string; current: string | null }
+>('POST', '/release/api/v1/admin/releases/:version/supersede');
+export const removeBuild = call<Signed, { ok: boolean; version: string }>(
+  'DELETE',
+  '/release/api/v1/admin/releases/:version',
+);

@@ -6,7 +6,10 @@ export function auditTrail(): DataTable<ReleaseAuditEntry> {
   return dataTable<ReleaseAuditEntry>({
     label: '审计流水',
     key: (entry) => JSON.stringify(entry),
-    load: listAudit,
+    async load(signal) {
+      const reply = await listAudit(signal);
+      return reply.ok ? reply.data.items : reply;
+    },
     columns: [
       { title: '时间', value: ({ ts }) => dayAndTime(ts) },
       { title: '动作', value: ({ action }) => action },

@@ -1,34 +1,20 @@
-import type { ReleaseAdminView, ReleaseAuditEntry, ReviewGate } from '#contracts/releases';
+import { type Call, requestOf } from '#contracts/call';
+import * as calls from '#contracts/releases';
 import type { Reply } from '#kit';
+import { ask } from './ask.ts';
 import { session } from './session.ts';
 
-export type Release = ReleaseAdminView;
+export type Release = calls.ReleaseAdminView;
 
-const ADMIN = '/release/api/v1/admin';
+const send = session.request;
 
-export const addressOf = (version: string) => `${ADMIN}/releases/${encodeURIComponent(version)}`;
+/** Where a build's installer is sent. */
+export const addressOf = (version: string) => requestOf(calls.uploadBuild, { version }, null).address;
 
-export interface ReleaseList {
-  releases: Release[];
-  gates: ReviewGate[];
-}
+export const listReleases = (signal: AbortSignal) => ask(calls.listReleases, {}, {}, { send, signal });
+export const listAudit = (signal: AbortSignal) => ask(calls.releaseAudit, {}, { limit: 100 }, { send, signal });
 
-export async function listReleases(signal: AbortSignal): Promise<ReleaseList | Reply<unknown>> {
-  const reply = await session.request(`${ADMIN}/releases`, { signal });
-  return reply.ok ? reply.body : reply;
-}
-
-export async function listAudit(signal: AbortSignal): Promise<ReleaseAuditEntry[] | Reply<unknown>> {
-  const reply = await session.request(`${ADMIN}/audit?limit=100`, { signal });
-  return reply.ok ? reply.body.items : reply;
-}
-
-export type Step = 'submit' | 'review' | 'offline' | 'republish' | 'supersede';
-
-export function take(step: Step, version: string, body: object): Promise<Reply<unknown>> {
-  return session.request(`${addressOf(version)}/${step}`, { body });
-}
-
-export function remove(version: string, actor: string): Promise<Reply<unknown>> {
-  return session.request(`${addressOf(version)}?actor=${encodeURIComponent(actor)}`, { method: 'DELETE' });
+/** One step of a release on its road, or back. */
+export function take<Sent, Given>(step: Call<Sent, Given>, version: string, sent: Sent): Promise<Reply<Given>> {
+  return ask(step, { version }, sent, { send });
 }

@@ -1,15 +1,11 @@
-import { request } from '#kit';
-
-interface Health {
-  environmentId: string;
-  current: string | null;
-}
+import { releaseServiceHealth } from '#contracts/releases';
+import { ask } from './ask.ts';
 
 /** Names the deployment and what it offers; null when it does not answer. Anybody may ask. */
 export async function askEnvironment(nothingYet: string): Promise<string | null> {
-  const reply = await request('/release/api/v1/health');
+  const reply = await ask(releaseServiceHealth);
   if (!reply.ok) return null;
-  const { environmentId, current }: Health = reply.body;
+  const { environmentId, current } = reply.data;
   return `${environmentId} · ${current ? `当前 ${current}` : nothingYet}`;
 }
 

@@ -33,11 +33,11 @@ export function releases(redraw: () => void, changed: () => void): View {
     label: '版本',
     key: ({ version }) => version,
     async load(signal) {
-      const answer = await listReleases(signal);
-      if (!('releases' in answer)) return answer;
+      const reply = await listReleases(signal);
+      if (!reply.ok) return reply;
       const isFirst = all === null;
-      all = answer.releases;
-      gates = answer.gates;
+      all = reply.data.releases;
+      gates = reply.data.gates;
       if (isFirst && shown().length === 0) filter = '';
       changed();
       redraw();

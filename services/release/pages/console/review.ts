@@ -1,4 +1,4 @@
-import type { ReviewGate } from '#contracts/releases';
+import { type ReviewGate, reviewRelease } from '#contracts/releases';
 import { type Field, formDialog } from '#kit';
 import { type Release, take } from './data.ts';
 import { operator } from './operator.ts';
@@ -40,11 +40,15 @@ export async function review(
     check: ({ comment }, button) => (button === 'reject' && !comment ? '驳回必须写原因' : ''),
     async send(values: Record<string, unknown>, button) {
       const passed = gates.map(({ id }) => [id, { pass: values[id] === true, note: '' }]);
-      const { reviewer, comment } = values;
-      const body = { decision: button, reviewer, comment, gates: Object.fromEntries(passed) };
-      const reply = await take('review', version, body);
+      const chosen = button as 'approve' | 'reject';
+      const reply = await take(reviewRelease, version, {
+        decision: chosen,
+        reviewer: String(values.reviewer),
+        comment: String(values.comment),
+        gates: Object.fromEntries(passed),
+      });
       if (!reply.ok) return refusalOf(reply);
-      decision = button as 'approve' | 'reject';
+      decision = chosen;
       say(decision === 'approve' ? `${version} 已发布` : `${version} 已驳回`);
     },
   });

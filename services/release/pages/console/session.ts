@@ -1,16 +1,12 @@
 import { html } from 'lit';
 import { until } from 'lit/directives/until.js';
+import * as calls from '#contracts/releases';
 import { consoleSession, type Person, request } from '#kit';
+import { ask } from './ask.ts';
 import { ASKING, askEnvironment } from './environment.ts';
 import { operator } from './operator.ts';
 
-interface WhoReply {
-  user?: string | null;
-  /** Only where the market has signed in whoever asks: nobody can log out here then. */
-  role?: string;
-}
-
-const personIn = ({ user, role }: WhoReply): Person | null =>
+const personIn = ({ user, role }: { user?: string | null; role?: string } = {}): Person | null =>
   user ? { name: user, ...(role ? { role: '应用市场' } : {}) } : null;
 
 /** Who is signed in at the market, before which this page then stands; empty for its own operators. */
@@ -21,7 +17,7 @@ async function marketAccount(): Promise<string> {
 
 export const session = consoleSession({
   async who() {
-    const known = personIn((await request('/release/api/v1/auth/me')).body ?? {});
+    const known = personIn((await ask(calls.whoAmI)).data);
     if (known?.role) operator.comeFromMarket(await marketAccount());
     return known;
   },
@@ -48,11 +44,11 @@ export const session = consoleSession({
     ],
     more: () => html`<p class="hint">${until(askEnvironment('未发布'), ASKING)}</p>`,
     async send({ username, password, actor }) {
-      const reply = await request('/release/api/v1/auth/login', { body: { username, password } });
+      const reply = await ask(calls.signIn, {}, { username, password });
       if (!reply.ok) return reply.message || '登录失败';
       operator.set(actor, username);
-      return personIn(reply.body) ?? { name: username };
+      return personIn(reply.data) ?? { name: username };
     },
   },
-  signOut: () => request('/release/api/v1/auth/logout', { method: 'POST' }),
+  signOut: () => ask(calls.signOut),
 });

@@ -1,5 +1,6 @@
+import * as calls from '#contracts/releases';
 import { confirm, type Field, formDialog, type Reply, saveFile, toast } from '#kit';
-import { type Release, remove, take } from './data.ts';
+import { type Release, take } from './data.ts';
 import { operator } from './operator.ts';
 
 const TOAST_MS = 3600;
@@ -52,9 +53,9 @@ async function ask({ title, text, reason, signed, action, danger }: Question): P
 }
 
 /** Takes a step and says what came of it. */
-async function go(step: Promise<Reply<unknown>>, done: (reply: Reply<unknown>) => string): Promise<true> {
+async function go<Given>(step: Promise<Reply<Given>>, done: (given: Given) => string): Promise<true> {
   const reply = await step;
-  if (reply.ok) say(done(reply));
+  if (reply.ok) say(done(reply.data));
   else say(refusalOf(reply), true);
   return true;
 }
@@ -62,7 +63,7 @@ async function go(step: Promise<Reply<unknown>>, done: (reply: Reply<unknown>) =
 // Each step gives false when the user thought better of it.
 
 export async function submit({ version }: Release): Promise<boolean> {
-  return go(take('submit', version, { actor: operator.actor }), () => `${version} 已提交评审`);
+  return go(take(calls.submitRelease, version, { actor: operator.actor }), () => `${version} 已提交评审`);
 }
 
 export async function takeOffline({ version }: Release): Promise<boolean> {
@@ -70,13 +71,13 @@ export async function takeOffline({ version }: Release): Promise<boolean> {
   const answer = await ask({ ...question, danger: true });
   if (!answer) return false;
   const body = { reason: answer.reason, actor: operator.actor };
-  return go(take('offline', version, body), () => `${version} 已下架，当前版本已回退`);
+  return go(take(calls.takeReleaseOffline, version, body), () => `${version} 已下架，当前版本已回退`);
 }
 
 export async function republish({ version }: Release): Promise<boolean> {
   const text = `把 ${version} 重新设为当前发布版？这会立刻改变官网下载与客户端更新。`;
   if (!(await ask({ title: '回滚为当前', text, signed: '请署操作人', action: '设为当前' }))) return false;
-  return go(take('republish', version, { actor: operator.actor }), () => `${version} 已回滚为当前版本`);
+  return go(take(calls.republishRelease, version, { actor: operator.actor }), () => `${version} 已回滚为当前版本`);
 }
 
 export async function supersede({ version }: Release): Promise<boolean> {
@@ -89,15 +90,15 @@ export async function supersede({ version }: Release): Promise<boolean> {
   });
   if (!answer) return false;
   return go(
-    take('supersede', version, { reason: answer.reason, actor: operator.actor }),
-    ({ body }) => `${version} 已归档，当前版本回退到 ${body.current ?? '无'}；现在可以重新上传同号`,
+    take(calls.supersedeRelease, version, { reason: answer.reason, actor: operator.actor }),
+    ({ current }) => `${version} 已归档，当前版本回退到 ${current ?? '无'}；现在可以重新上传同号`,
   );
 }
 
 export async function removeBuild({ version }: Release): Promise<boolean> {
   const text = `删除 ${version}？制品文件会一并删除，不可恢复。`;
   if (!(await ask({ title: '删除', text, action: '删除', danger: true }))) return false;
-  return go(remove(version, operator.actor), () => `${version} 已删除`);
+  return go(take(calls.removeBuild, version, { actor: operator.actor }), () => `${version} 已删除`);
 }
 
 /** Fetched by the page, so that a refusal is said here and does not replace it. */

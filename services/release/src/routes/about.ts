@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot } from '#common';
-import { answer, type RouteSpec, route, staticFolder } from '#server';
+import * as calls from '#contracts/releases';
+import { answer, type RouteSpec, route, serve, staticFolder } from '#server';
 import { OWN_HEADERS } from '../entrance.ts';
 import type { Parts } from '../parts.ts';
 import { renderLanding } from '../render.ts';
@@ -38,7 +39,7 @@ export function aboutRoutes({ settings, trustKey }: Parts): RouteSpec[] {
     route('*', /^\/release\/console\/?$/, { body: 'none' }, async () =>
       answer({ body: await fs.promises.readFile(path.join(PUBLIC, 'console.html'), 'utf8'), headers: PAGE }),
     ),
-    route('GET', '/release/api/v1/health', {}, async () => {
+    serve(calls.releaseServiceHealth, {}, async () => {
       const releases = await listReleases(data);
       const count = (status: string) => releases.filter((one) => one.status === status).length;
       return {

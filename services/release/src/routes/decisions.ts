@@ -1,5 +1,7 @@
 import { asRecord, Refusal, textOf } from '#common';
-import { type RouteOptions, type RouteSpec, route } from '#server';
+import type { Call } from '#contracts/call';
+import * as calls from '#contracts/releases';
+import { type RouteOptions, type RouteSpec, serve } from '#server';
 import type { Parts } from '../parts.ts';
 import { existing } from '../steps/checks.ts';
 import { approveRelease, rejectRelease, submitRelease } from '../steps/review.ts';
@@ -9,25 +11,23 @@ import { adminView } from './ledger.ts';
 /** What moves a build along its road, and back. */
 export function decisionRoutes({ settings, access, tellSite }: Parts): RouteSpec[] {
   const { data } = settings;
-  const post = (step: string, act: (version: string, body: Record<string, unknown>) => unknown, more?: RouteOptions) =>
-    route(
-      'POST',
-      `/release/api/v1/admin/releases/:version/${step}`,
-      { caller: access.admin, ...more },
-      async ({ params, body }) => act(params.version!, asRecord(body)),
-    );
+  const step = <Sent, Given>(
+    call: Call<Sent, Given>,
+    act: (version: string, body: Record<string, unknown>) => Promise<Given>,
+    more?: RouteOptions,
+  ) => serve(call, { caller: access.admin, ...more }, ({ params, body }) => act(params.version, asRecord(body)));
   const withdrawalIn = ({ reason, actor }: Record<string, unknown>) => ({
     reason: textOf(reason),
     actor: textOf(actor) || 'unknown',
   });
 
   return [
-    post('submit', async (version, { actor }) => {
+    step(calls.submitRelease, async (version, { actor }) => {
       const release = await submitRelease(data, version, textOf(actor) || 'unknown');
       return { ok: true, release: adminView(release) };
     }),
-    post(
-      'review',
+    step(
+      calls.reviewRelease,
       async (version, { decision, reviewer, comment, gates }) => {
         const verdict = { reviewer: textOf(reviewer), comment: textOf(comment), gates: asRecord(gates) };
         if (decision === 'reject') {
@@ -44,31 +44,26 @@ export function decisionRoutes({ settings, access, tellSite }: Parts): RouteSpec
       // What was left out of the request is its own fault; with a list of objections it is the ledger that says no.
       { statuses: { reviewer_required: 400 } },
     ),
-    post('offline', async (version, body) => {
+    step(calls.takeReleaseOffline, async (version, body) => {
       const { release, current } = await takeOffline(data, version, withdrawalIn(body));
       tellSite('offline');
       return { ok: true, release: adminView(release), current };
     }),
-    post('republish', async (version, { actor, reviewer }) => {
+    step(calls.republishRelease, async (version, { actor, reviewer }) => {
       const release = await republishRelease(data, version, textOf(actor) || textOf(reviewer));
       tellSite('republish');
       return { ok: true, release: adminView(release) };
     }),
-    post('supersede', async (version, body) => {
+    step(calls.supersedeRelease, async (version, body) => {
       const { archivedAt, current } = await supersedeRelease(data, version, withdrawalIn(body));
       tellSite('supersede');
       return { ok: true, superseded: version, archivedAt, current };
     }),
-    route(
-      'DELETE',
-      '/release/api/v1/admin/releases/:version',
-      { caller: access.admin },
-      async ({ req, params, query }) => {
-        const version = params.version!;
-        // A header carries no Chinese name, and the market's door passes none on.
-        await removeBuild(data, version, textOf(query.actor ?? req.headers['x-release-actor']) || 'unknown');
-        return { ok: true, version };
-      },
-    ),
+    serve(calls.removeBuild, { caller: access.admin }, async ({ req, params, query }) => {
+      const version = params.version;
+      // A header carries no Chinese name, and the market's door passes none on.
+      await removeBuild(data, version, textOf(query.actor ?? req.headers['x-release-actor']) || 'unknown');
+      return { ok: true, version };
+    }),
   ];
 }

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { asList, asRecord, numberOf, Refusal, textOf, unescaped } from '#common';
+import * as calls from '#contracts/releases';
 import {
   answer,
   BodyTooLarge,
@@ -8,7 +9,7 @@ import {
   type RouteSpec,
   readJsonBody,
   receiveFile,
-  route,
+  serve,
 } from '#server';
 import type { Parts } from '../parts.ts';
 import { acceptUpload, checkUpload, type Registration, registerRelease, type Upload } from '../steps/intake.ts';
@@ -29,8 +30,8 @@ export function intakeRoutes({ settings, access, trustKey }: Parts): RouteSpec[]
   };
 
   return [
-    route('PUT', '/release/api/v1/admin/releases/:version', { caller, body: 'stream' }, async ({ req, params }) => {
-      const upload = uploadIn(req, params.version!);
+    serve(calls.uploadBuild, { caller, body: 'stream' }, async ({ req, params }) => {
+      const upload = uploadIn(req, params.version);
       await checkUpload(data, upload);
       const received = await receive(req, incomingDir(data), maxUpload);
       try {
@@ -41,17 +42,12 @@ export function intakeRoutes({ settings, access, trustKey }: Parts): RouteSpec[]
         throw refusal;
       }
     }),
-    route(
-      'POST',
-      '/release/api/v1/admin/releases/:version/register',
-      { caller, body: 'stream' },
-      async ({ req, params }) => {
-        checkVersion(params.version!);
-        const registration = registrationIn(params.version!, await wordsOf(req));
-        const release = await registerRelease(data, registration, trustKey);
-        return answer({ status: 201, data: { ok: true, release: adminView(release) } });
-      },
-    ),
+    serve(calls.registerBuild, { caller, body: 'stream' }, async ({ req, params }) => {
+      checkVersion(params.version);
+      const registration = registrationIn(params.version, await wordsOf(req));
+      const release = await registerRelease(data, registration, trustKey);
+      return answer({ status: 201, data: { ok: true, release: adminView(release) } });
+    }),
   ];
 }
 

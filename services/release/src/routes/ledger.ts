@@ -1,6 +1,7 @@
 import { countWithin, numberOf, Refusal } from '#common';
 import type { ClientRelease, ReleaseAdminView } from '#contracts/releases';
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/releases';
+import { type RouteSpec, serve } from '#server';
 import type { Parts } from '../parts.ts';
 import { GATES } from '../state.ts';
 import { listReleases, readAudit, readRelease } from '../store.ts';
@@ -14,17 +15,17 @@ export function ledgerRoutes({ settings, access }: Parts): RouteSpec[] {
   const { data, environmentId } = settings;
   const caller = access.admin;
   return [
-    route('GET', '/release/api/v1/admin/releases', { caller }, async ({ query }) => {
+    serve(calls.listReleases, { caller }, async ({ query }) => {
       const wanted = ({ status }: ClientRelease) => !query.status || status === query.status;
       const releases = (await listReleases(data)).filter(wanted).map(adminView);
       return { environmentId, releases, gates: GATES };
     }),
-    route('GET', '/release/api/v1/admin/releases/:version', { caller }, async ({ params }) => {
-      const release = await readRelease(data, params.version!);
+    serve(calls.showRelease, { caller }, async ({ params }) => {
+      const release = await readRelease(data, params.version);
       if (!release) throw new Refusal('not_found', '版本不存在');
       return adminView(release);
     }),
-    route('GET', '/release/api/v1/admin/audit', { caller }, async ({ query }) => {
+    serve(calls.releaseAudit, { caller }, async ({ query }) => {
       const limit = numberOf(query.limit) > 0 ? countWithin(query.limit, 200, 1000) : 200;
       return { items: await readAudit(data, limit) };
     }),

@@ -1,5 +1,6 @@
 import { Refusal } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/releases';
+import { answer, type RouteSpec, route, serve } from '#server';
 import { publicView, updateChecks } from '../offer/updates.ts';
 import type { Parts } from '../parts.ts';
 import { currentRelease, listReleases, readRelease, USUAL_PLATFORM } from '../store.ts';
@@ -9,19 +10,17 @@ export function releaseRoutes({ settings }: Parts): RouteSpec[] {
   const { data, environmentId } = settings;
   const check = updateChecks(data);
   return [
-    route('GET', '/release/api/v1/check', {}, ({ query }) =>
-      check(query.platform || USUAL_PLATFORM, query.current || '0.0.0'),
-    ),
-    route('GET', '/release/api/v1/releases', {}, async () => {
+    serve(calls.checkForUpdate, {}, ({ query }) => check(query.platform || USUAL_PLATFORM, query.current || '0.0.0')),
+    serve(calls.publishedReleases, {}, async () => {
       const published = (await listReleases(data)).filter(({ status }) => status === 'published');
       return { environmentId, generatedAt: new Date().toISOString(), releases: published.map(publicView) };
     }),
-    route('GET', '/release/api/v1/releases/:version', {}, async ({ params }) => {
-      const release = await readRelease(data, params.version!);
+    serve(calls.publishedRelease, {}, async ({ params }) => {
+      const release = await readRelease(data, params.version);
       if (release?.status !== 'published') throw new Refusal('not_found', '该版本未发布');
       return publicView(release);
     }),
-    route('GET', '/release/api/v1/latest', {}, async ({ query }) => {
+    serve(calls.latestRelease, {}, async ({ query }) => {
       const release = await currentRelease(data, query.platform || USUAL_PLATFORM);
       if (!release) throw new Refusal('no_release', '还没有发布版');
       return publicView(release);

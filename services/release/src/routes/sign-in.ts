@@ -1,6 +1,7 @@
 import { cutPoints, Refusal, textOf } from '#common';
+import * as calls from '#contracts/releases';
 import { passwordOf } from '#identity';
-import { answer, type RouteSpec, route } from '#server';
+import { answer, type RouteSpec, serve } from '#server';
 import { SESSION_MS } from '../access/access.ts';
 import { passwordOk } from '../access/accounts.ts';
 import type { Parts } from '../parts.ts';
@@ -13,7 +14,7 @@ export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
   const { data, accounts } = settings;
   const { session } = access;
   return [
-    route('POST', '/release/api/v1/auth/login', {}, async ({ req, body }) => {
+    serve(calls.signIn, {}, async ({ req, body }) => {
       if (accounts.size === 0) {
         throw new Refusal('login_disabled', '本实例未配置任何管理账号，无法用账号登录；仍可用 X-Release-Token');
       }
@@ -31,11 +32,11 @@ export function signInRoutes({ settings, access }: Parts): RouteSpec[] {
         headers: { 'set-cookie': cookie },
       });
     }),
-    route('POST', '/release/api/v1/auth/logout', {}, ({ req }) =>
+    serve(calls.signOut, {}, ({ req }) =>
       answer({ data: { ok: true }, headers: { 'set-cookie': session.signOut(req) } }),
     ),
     // Through the market's door everybody comes with the token: the console then needs no log-in of its own.
-    route('GET', '/release/api/v1/auth/me', {}, ({ req }) =>
+    serve(calls.whoAmI, {}, ({ req }) =>
       access.hasToken(req)
         ? { ok: true, user: 'market-admin', role: 'admin' }
         : { ok: true, user: session.who(req)?.subject ?? null },
