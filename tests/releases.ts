@@ -63,7 +63,9 @@ export async function startReleases(t: TestContext, env: Record<string, string> 
   fs.writeFileSync(keyFile, privatePem);
   const data = path.join(folder, 'data');
   const settings = readSettings({
-    ...{ RELEASE_DATA: data, RELEASE_ADMIN_TOKEN: ADMIN_TOKEN, RELEASE_TRUST_PUB: trustFile },
+    RELEASE_DATA: data,
+    RELEASE_ADMIN_TOKEN: ADMIN_TOKEN,
+    RELEASE_TRUST_PUB: trustFile,
     ...env,
   });
   await ensureRoot(data);

@@ -18,7 +18,9 @@ test('a run ends with whoever started it, and with it all that it started', notO
   ];
   const env = {
     ...process.env,
-    ...{ DEEPSEEK_BASE_URL: model.url, DEEPSEEK_API_KEY: 'key', DSH_HOME: home },
+    DEEPSEEK_BASE_URL: model.url,
+    DEEPSEEK_API_KEY: 'key',
+    DSH_HOME: home,
     DSH_PERMISSION_MODE: 'danger-full-access',
   };
   const program = `

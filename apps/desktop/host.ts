@@ -54,7 +54,16 @@ export function createHost(platform: HostPlatform, log: Log): Host {
     children.killChildren();
   });
   return {
-    ...{ settings, platform, log, children, workbench, shell, calls, appVersion, isQuitting, quit },
+    settings,
+    platform,
+    log,
+    children,
+    workbench,
+    shell,
+    calls,
+    appVersion,
+    isQuitting,
+    quit,
     markRunning() {
       unmark = markRunning(settings.userDataDir);
     },

@@ -51,13 +51,24 @@ function installConnector(t: TestContext, platform: Platform): { DAVUDOV_INSTALL
 }
 
 const device = (key: string, more: object = {}) => ({
-  ...{ key, code: `C-${key}`, name: `闸机 ${key}`, deviceId: `i-${key}` },
-  ...{ projectCode: 'PJ01', locationCode: 'STA', systemCode: 'AFC', ...more },
+  key,
+  code: `C-${key}`,
+  name: `闸机 ${key}`,
+  deviceId: `i-${key}`,
+  projectCode: 'PJ01',
+  locationCode: 'STA',
+  systemCode: 'AFC',
+  ...more,
 });
 
 test('the live check prints what the platform has, and never the token', async (t) => {
   const values = ['open', 'count', 'fault', 'mode'].map((key) => ({
-    ...{ key, label: key, value: 1, unit: '次', category: 'status', known: true },
+    key,
+    label: key,
+    value: 1,
+    unit: '次',
+    category: 'status',
+    known: true,
   }));
   const lively: Platform = {
     devices: [device('other', { systemCode: 'BAS' }), device('slow'), device('still'), device('g1')],

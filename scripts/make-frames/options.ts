@@ -38,8 +38,15 @@ export const USAGE =
 /** Reads the command line; null when only the usage is wanted. What it doesn't know is told to `warn` and left out. */
 export function readOptions(args: string[], warn: (text: string) => void): FrameOptions | null {
   const options: FrameOptions = {
-    ...{ frames: 30, width: FRAME_W, height: FRAME_H, quality: FRAME_QUALITY, fps: 12, crf: 28 },
-    ...{ force: false, pictures: true, video: true },
+    frames: 30,
+    width: FRAME_W,
+    height: FRAME_H,
+    quality: FRAME_QUALITY,
+    fps: 12,
+    crf: 28,
+    force: false,
+    pictures: true,
+    video: true,
   };
   const left = [...args];
   for (let arg = left.shift(); arg !== undefined; arg = left.shift()) {

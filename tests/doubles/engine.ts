@@ -177,5 +177,11 @@ const PROPERTIES = [
   ['APumpCurrent', 'A泵电流', 12.4, 'float', 'A'],
   ['APumpStartStopControl', 'A泵启停控制', 0, 'bool', undefined, 'write'],
 ].map(([code, name, value, valueType, unit, readWriteFlag = 'read'], displayOrder) => ({
-  ...{ code, name, value, valueType, unit, readWriteFlag, displayOrder },
+  code,
+  name,
+  value,
+  valueType,
+  unit,
+  readWriteFlag,
+  displayOrder,
 }));

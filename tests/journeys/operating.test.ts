@@ -20,7 +20,11 @@ const example = (beginning: string): string =>
 const SERVICES = { data: 18100, envsvc: 8095, release: 8093, market: 8091, web: 18300 };
 /** The test has neither keys nor containers. */
 const CHANGED = {
-  ...{ MARKET_SIGN_KEY: '', MARKET_TRUST_PUB: '', RELEASE_TRUST_PUB: '', RELEASE_ALLOW_UNSIGNED: '1', ENV_DRIVER: '' },
+  MARKET_SIGN_KEY: '',
+  MARKET_TRUST_PUB: '',
+  RELEASE_TRUST_PUB: '',
+  RELEASE_ALLOW_UNSIGNED: '1',
+  ENV_DRIVER: '',
   RELEASE_ADMIN_PASSWORD: 'password',
 };
 

@@ -84,7 +84,11 @@ function summaryOf(size: RailSize, nodes: NetworkNode[], stock: Stock[], cells: 
   const assets = sum(connected, 'points');
   const types = bySystem.flatMap(([system, own]) =>
     [...Map.groupBy(own, ({ type }) => type)].map(([type, those]) => ({
-      ...{ system, type, devices: sum(those, 'devices'), points: sum(those, 'points'), nodes: those.length },
+      system,
+      type,
+      devices: sum(those, 'devices'),
+      points: sum(those, 'points'),
+      nodes: those.length,
     })),
   );
   return {
@@ -92,8 +96,13 @@ function summaryOf(size: RailSize, nodes: NetworkNode[], stock: Stock[], cells: 
     scaleLabel: size.scaleLabel,
     generatedAt: new Date().toISOString(),
     network: {
-      ...{ lines: count('LINE'), stations: count('STATION'), sections: count('SECTION'), depots: count('DEPOT') },
-      ...{ parkings: count('PARKING'), substations: count('SUBSTATION'), occ: count('OCC') },
+      lines: count('LINE'),
+      stations: count('STATION'),
+      sections: count('SECTION'),
+      depots: count('DEPOT'),
+      parkings: count('PARKING'),
+      substations: count('SUBSTATION'),
+      occ: count('OCC'),
     },
     systems: SYSTEMS.map(({ code, name, level, domain, note }) => ({ code, name, level, domain, note })),
     bySystem: Object.fromEntries(
@@ -123,13 +132,22 @@ function summaryOf(size: RailSize, nodes: NetworkNode[], stock: Stock[], cells: 
       ]),
     ),
     catalog: {
-      ...{ cells: countsOf(cells), nodes: nodes.length, systems: SYSTEMS.length, devices: sum(connected, 'devices') },
-      ...{ connectedSystems: bySystem.length, connectedDeviceTypes: types.length },
-      ...{ assets, connected: assets, stable: Math.round(assets * 0.94), verified: Math.round(assets * 0.6) },
+      cells: countsOf(cells),
+      nodes: nodes.length,
+      systems: SYSTEMS.length,
+      devices: sum(connected, 'devices'),
+      connectedSystems: bySystem.length,
+      connectedDeviceTypes: types.length,
+      assets,
+      connected: assets,
+      stable: Math.round(assets * 0.94),
+      verified: Math.round(assets * 0.6),
       stableRate: 94,
     },
     dataSource: { stationNames: '站名为虚构', lineLength: '未按里程', note: '仿真数据，用于演示与自测' },
-    ...{ sources: [], stress: false, deviceScale: 1 },
+    sources: [],
+    stress: false,
+    deviceScale: 1,
   };
 }
 

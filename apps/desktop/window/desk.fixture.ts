@@ -72,8 +72,15 @@ export function createDesk({ tray = true } = {}): Desk {
   };
   const desk: Desk = {
     platform: platform as Partial<HostPlatform> as HostPlatform,
-    ...{ events: [], window: null, givesWindows: true, inFront: false, toolTip: '', loginAllowed: true },
-    ...{ notices: [], trayMenu: [], tray: null },
+    events: [],
+    window: null,
+    givesWindows: true,
+    inFront: false,
+    toolTip: '',
+    loginAllowed: true,
+    notices: [],
+    trayMenu: [],
+    tray: null,
     shell: createShell({
       platform: platform as Partial<HostPlatform> as HostPlatform,
       settings: { pagesPort: 18090, entry: 'shell.html', command: ['C:\\Tarnello.exe'] },

@@ -11,8 +11,9 @@ test('a line holds the agreed members in their order, and no parameter value', (
   const file = path.join(tempDir(t), 'deep', 'audit.jsonl');
   const log = createAuditLog({ file });
   const params = { deviceCode: 'PUMP01', code: 'APumpStartStopControl', value: 4711 };
+  const unknown = { detail: 'more than a log keeps' };
   const entry = log.append({
-    ...{ detail: 'more than a log keeps' },
+    ...unknown,
     appId: 'demo-app',
     capabilityId: 'device.set_property',
     outcome: 'odd',

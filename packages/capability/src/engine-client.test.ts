@@ -21,7 +21,11 @@ test('devices are found by their code, and the catalogue is asked for only now a
   const { msgId, ...write } = requests[2]!.body;
   assert.match(String(msgId), /^cap-\d{13}-\d+$/);
   assert.deepEqual(write, {
-    ...{ projectCode: 'PJ01', locationCode: 'STA', systemCode: 'BAS', subSystemCode: 'GPS', deviceCode: 'PUMP-1' },
+    projectCode: 'PJ01',
+    locationCode: 'STA',
+    systemCode: 'BAS',
+    subSystemCode: 'GPS',
+    deviceCode: 'PUMP-1',
     properties: { APumpStartStopControl: 1 },
   });
   assert.equal(requests[2]!.token, 'secret');

@@ -30,9 +30,16 @@ function ask(base: string, target: string, headers: Record<string, string> = {},
 async function pageServer(t: TestContext, env: Record<string, string | undefined> = {}): Promise<string> {
   const home = tempDir(t);
   setEnv(t, {
-    ...{ DAVUDOV_INSTALL_DIR: home, DAVUDOV_USERDATA: path.join(home, 'user'), DAVUDOV_SERVICES_FILE: undefined },
-    ...{ MARKET_BASE: undefined, ENV_BASE: undefined, DATA_BASE: undefined, WEB_HOST: undefined },
-    ...{ DATA_API_KEY: undefined, DATA_APIKEY: undefined, ...env },
+    DAVUDOV_INSTALL_DIR: home,
+    DAVUDOV_USERDATA: path.join(home, 'user'),
+    DAVUDOV_SERVICES_FILE: undefined,
+    MARKET_BASE: undefined,
+    ENV_BASE: undefined,
+    DATA_BASE: undefined,
+    WEB_HOST: undefined,
+    DATA_API_KEY: undefined,
+    DATA_APIKEY: undefined,
+    ...env,
   });
   const root = path.join(home, 'pages');
   fs.mkdirSync(path.join(root, 'css'), { recursive: true });
@@ -116,8 +123,10 @@ test('calls go to the services of the active profile, with credentials that page
   assert.deepEqual(await seen('/data/v1/a%20b?x=1&y'), { ...call, url: '/data/v1/a%20b?x=1&y', key: 'k1' });
   assert.deepEqual(await seen('/catalog', { 'x-data-api-key': 'page' }), { ...call, url: '/catalog', key: 'k1' });
   assert.deepEqual(await seen('http://elsewhere/env/a', {}, 'DELETE'), {
-    ...{ ...call, method: 'DELETE' },
-    ...{ url: '/env/a', token: 't1' },
+    ...call,
+    method: 'DELETE',
+    url: '/env/a',
+    token: 't1',
   });
   assert.equal((await ask(base, '/data/none')).status, 404);
 

@@ -22,7 +22,12 @@ async function workspace(t: TestContext, apps: Record<string, App>) {
     const done = (data: object) => replyJson(res, 200, { code: 0, message: 'success', data });
     if (req.url === '/apps') {
       const items = Object.entries(apps).map(([id, { revisions, adopted }]) => ({
-        ...{ name: id, type: 'web', files: 2, latestRev: revisions.length, revisions: revisions.length, adopted },
+        name: id,
+        type: 'web',
+        files: 2,
+        latestRev: revisions.length,
+        revisions: revisions.length,
+        adopted,
       }));
       return done({ apps: items });
     }
