@@ -1,4 +1,6 @@
-import type { DataScope } from './dataauth.ts';
+import { call } from './call.ts';
+import type { DataRequest } from './data-service.ts';
+import type { DataScope, KeyKind } from './dataauth.ts';
 
 /**
  * How far an app is on its way to a data key of its own. `inherited`: it reads under the key that all apps of the
@@ -71,3 +73,112 @@ export interface DataKeyStatus {
   written: boolean;
   checkedAt: string;
 }
+
+/** A data key as the market lists it, whether it has issued it or only the data service knows it. Never the key itself. */
+export interface AppKeyRecord {
+  keyId: string;
+  appId: string;
+  kind: KeyKind;
+  label?: string;
+  status: string;
+  createdAt?: string | null;
+  createdBy?: string | null;
+  /** Null for one without end. */
+  expiresAt?: string | null;
+  revokedAt?: string | null;
+  revokedBy?: string | null;
+  revokeReason?: string | null;
+  dataScopes?: DataScope[];
+  apiScopes?: string[] | null;
+  /** What may be shown of the key itself; empty for one that the market doesn't keep. */
+  mask: string;
+  /** The market can show it again. */
+  vaulted: boolean;
+}
+
+/** `incomplete`: the data service didn't tell which others there are. */
+export interface KeyList {
+  count: number;
+  keys: AppKeyRecord[];
+  incomplete?: boolean;
+}
+
+export const listAppKeys = call<{ appId?: string; status?: string; kind?: string }, KeyList>(
+  'GET',
+  '/market/api/v1/app-keys',
+);
+
+/** Issues a key and tells it. Without `ttlDays` it has no end. */
+export const issueAppKey = call<
+  {
+    appId: string;
+    kind: string;
+    label: string;
+    dataScopes: DataScope[];
+    ttlDays?: number;
+    apiScopes?: string[];
+  },
+  { key: AppKeyRecord; keyId: string; plaintextKey: string; scopeText: string | null }
+>('POST', '/market/api/v1/app-keys');
+export const revealAppKey = call<null, { keyId: string; key: string }>('GET', '/market/api/v1/app-keys/:keyId/reveal');
+export const revokeAppKey = call<{ reason: string }, { keyId: string; status: string }>(
+  'POST',
+  '/market/api/v1/app-keys/:keyId/revoke',
+);
+
+interface KeyRequests {
+  count: number;
+  requests: AppKeyRequest[];
+}
+
+export const listKeyRequests = call<{ appId?: string; status?: string }, KeyRequests>(
+  'GET',
+  '/market/api/v1/app-key-requests',
+);
+
+/** Issues the key that was asked for. */
+export const approveKeyRequest = call<null, { request: AppKeyRequest; keyId: string | null }>(
+  'POST',
+  '/market/api/v1/app-key-requests/:id/approve',
+);
+export const rejectKeyRequest = call<{ reason: string }, { request: AppKeyRequest }>(
+  'POST',
+  '/market/api/v1/app-key-requests/:id/reject',
+);
+
+/** Those of the developer who asks. */
+export const ownKeyRequests = call<{ appId?: string }, KeyRequests>('GET', '/market/api/v1/app-key-requests/mine');
+
+/** Whoever asks for the same again, while it is undecided, gets the request that is there. */
+export const fileKeyRequest = call<
+  Pick<AppKeyRequest, 'appId' | 'dataScopes' | 'purpose'> &
+    Partial<Pick<AppKeyRequest, 'writePurpose' | 'days' | 'contact' | 'note'>>,
+  { request: AppKeyRequest; existing: boolean }
+>('POST', '/market/api/v1/app-key-requests');
+export const withdrawKeyRequest = call<null, { request: AppKeyRequest }>(
+  'POST',
+  '/market/api/v1/app-key-requests/:id/withdraw',
+);
+
+/** How far the app is, for its developer. */
+export const appKeyStanding = call<
+  null,
+  Omit<DataKeyStatus, 'envId' | 'localKeyId' | 'centerBase' | 'written'> & {
+    keyId: string | null;
+    source: AppKeySummary['source'] | null;
+  }
+>('GET', '/market/api/v1/dev/apps/:appId/data-key');
+
+/** What users ask to read. The data service decides about it, and its replies come as they are. */
+export const listDataRequests = call<null, { count: number; requests: DataRequest[] }>(
+  'GET',
+  '/market/api/v1/data-requests',
+);
+export const approveDataRequest = call<null, { request: DataRequest }>(
+  'POST',
+  '/market/api/v1/data-requests/:id/approve',
+);
+export const rejectDataRequest = call<{ reason: string }, { request: DataRequest }>(
+  'POST',
+  '/market/api/v1/data-requests/:id/reject',
+);

@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { AppSummary, DeliveryFields, ReviewRecord, VersionRow, VersionStatus } from './market-apps.ts';
 import type { AppCatalogFields, CatalogCategory, CatalogTag, MarketCatalog } from './market-catalog.ts';
 import type { PublicDev } from './market-people.ts';
@@ -91,7 +92,7 @@ export interface AdminOverview extends Pick<AdminCatalogView, 'featured' | 'anno
   recentApps: (Pick<AdminAppRow, 'appId' | 'name' | 'type' | 'typeLabel' | 'publishedVersion' | 'updatedAt'> & {
     category: AppCatalogFields['category'];
   })[];
-  recentAudit: unknown[];
+  recentAudit: MarketAuditRecord[];
 }
 
 /** A step in a version's review, with how many gates it had passed. */
@@ -105,3 +106,67 @@ export interface RecentReview extends ReviewStep {
   name: string;
   version: string;
 }
+
+/** Who did what to which account, developer, app or catalogue entry. */
+export interface MarketAuditRecord {
+  /** ISO 8601. */
+  at: string;
+  /** An account's user name, or `admin`, `token`, `system`. */
+  actor: string;
+  /** Such as `user.approve`. */
+  action: string;
+  /** `<kind>:<id>`, as in `app:pump-a@1.2.0`, or a bare word. */
+  target: string;
+  detail?: Record<string, AuditDetail>;
+}
+
+type Plain = string | number | boolean;
+export type AuditDetail = Plain | Plain[];
+
+export const adminOverview = call<null, AdminOverview>('GET', '/market/api/v1/admin/overview');
+
+/** The latest first. A target's beginning is enough. */
+export const readAudit = call<
+  { limit?: string | number; action?: string; target?: string; actor?: string },
+  { count: number; rows: MarketAuditRecord[] }
+>('GET', '/market/api/v1/admin/audit');
+export const reviewQueue = call<null, { count: number; rows: ReviewQueueRow[] }>(
+  'GET',
+  '/market/api/v1/admin/review-queue',
+);
+
+/** An empty text means any. `review` as status also finds published apps with a newer version that waits. */
+export type AppFilter = Partial<Record<'q' | 'type' | 'category' | 'status' | 'sort', string>>;
+
+export const adminApps = call<AppFilter, { count: number; apps: AdminAppRow[] }>('GET', '/market/api/v1/admin/apps');
+export const adminApp = call<null, { app: AdminAppDetail }>('GET', '/market/api/v1/admin/apps/:appId');
+
+/** How the storefront shows an app. */
+export const presentApp = call<
+  { categoryId: string; tagIds: string[]; featured: boolean; changelog: string },
+  { app: AdminAppDetail }
+>('PUT', '/market/api/v1/admin/apps/:appId/catalog');
+
+// Every change of the catalogue is answered with the catalogue as it is then.
+
+export const adminCatalog = call<null, AdminCatalogView>('GET', '/market/api/v1/admin/catalog');
+export const createCategory = call<CatalogCategory, AdminCatalogView>(
+  'POST',
+  '/market/api/v1/admin/catalog/categories',
+);
+export const updateCategory = call<Omit<CatalogCategory, 'id'>, AdminCatalogView>(
+  'PUT',
+  '/market/api/v1/admin/catalog/categories/:id',
+);
+export const deleteCategory = call<null, AdminCatalogView>('DELETE', '/market/api/v1/admin/catalog/categories/:id');
+export const createTag = call<CatalogTag, AdminCatalogView>('POST', '/market/api/v1/admin/catalog/tags');
+export const updateTag = call<Omit<CatalogTag, 'id'>, AdminCatalogView>('PUT', '/market/api/v1/admin/catalog/tags/:id');
+export const deleteTag = call<null, AdminCatalogView>('DELETE', '/market/api/v1/admin/catalog/tags/:id');
+export const featureApps = call<{ appIds: string[] }, AdminCatalogView>(
+  'POST',
+  '/market/api/v1/admin/catalog/featured',
+);
+export const announce = call<MarketCatalog['announcement'], AdminCatalogView>(
+  'POST',
+  '/market/api/v1/admin/catalog/announcement',
+);

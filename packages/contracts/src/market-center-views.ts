@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { Alert } from './environment-alerts.ts';
 import type { EnvRelease } from './environment-releases.ts';
 import type { EnvOverview, EnvType, HostView, PublicSnapshot, PublicVm } from './environments.ts';
@@ -7,12 +8,14 @@ import type { AppCatalogFields, CatalogTag } from './market-catalog.ts';
 import type {
   AppState,
   Blocker,
+  BlockerReport,
   CenterAppRow,
   Completeness,
   DeployBlock,
   EnvFreshness,
   FourStates,
   ListingView,
+  MyAppsView,
   NextAction,
   ProdGate,
   VersionState,
@@ -159,3 +162,18 @@ export interface CenterEnv {
   snapshots: PublicSnapshot[];
   alerts: Alert[];
 }
+
+export const centerSession = call<null, Viewed<CenterSession>>('GET', '/market/api/v1/center/session');
+export const centerOverview = call<null, Viewed<CenterOverview>>('GET', '/market/api/v1/center/overview');
+
+/** An empty text means any. */
+export const centerApps = call<Partial<CenterApps['filters']>, Viewed<CenterApps>>('GET', '/market/api/v1/center/apps');
+export const centerApp = call<null, Viewed<CenterApp>>('GET', '/market/api/v1/center/apps/:appId/aggregate');
+export const centerBlockers = call<null, Viewed<BlockerReport>>('GET', '/market/api/v1/center/apps/:appId/blockers');
+export const reviewDetail = call<null, Viewed<ReviewDetail>>('GET', '/market/api/v1/center/reviews/:appId/:version');
+export const centerEnvs = call<null, Viewed<CenterEnvs>>('GET', '/market/api/v1/center/envs');
+export const centerEnv = call<null, Viewed<CenterEnv>>('GET', '/market/api/v1/center/envs/:envId');
+
+/** The same for the developer of the apps. */
+export const myApps = call<null, Viewed<MyAppsView>>('GET', '/market/api/v1/center/my-apps');
+export const myApp = call<null, Viewed<MyApp>>('GET', '/market/api/v1/center/my-apps/:appId');

@@ -185,7 +185,6 @@ export interface MyAppRow extends Pick<CenterAppRow, 'appId' | 'name' | 'type' |
 }
 
 export interface MyAppsView {
-  asOf: string;
   dev: { id: string; name: string; email: string };
   quota: { used: number; total: number };
   env: EnvFreshness;

@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { EnvType, PublicSnapshot, PublicVm } from './environments.ts';
 
 /** An environment as the people see it who own its app, or who look after all of them. */
@@ -164,3 +165,64 @@ const DECISIONS: Partial<Record<EnvRequestStatus, EnvRequestStep['action']>> = {
   cancelled: 'cancel',
   abandoned: 'abandon',
 };
+
+/** `scope=all` asks as somebody who looks after all environments, for whoever is a developer too. */
+export const myEnvs = call<{ scope?: 'all' }, MyEnvsView>('GET', '/market/api/v1/center/my-envs');
+export const myEnv = call<null, MyEnvView>('GET', '/market/api/v1/center/my-envs/:envId');
+
+/** Gives what the environment service says to it. */
+export const workOnEnv = call<Record<string, unknown>, { action: EnvAction; env: unknown } | { deleted: string }>(
+  'POST',
+  '/market/api/v1/center/my-envs/:envId/:action',
+);
+
+/** Notes the owners of environments that are known from their apps alone. */
+export const backfillOwners = call<null, Record<'checked' | 'filled' | 'unowned' | 'failed', number>>(
+  'POST',
+  '/market/api/v1/center/envs/backfill',
+);
+
+interface MyEnvRequests {
+  role: string;
+  canWrite: boolean;
+  canDecide: boolean;
+  pending: number;
+  count: number;
+  requests: EnvRequest[];
+}
+
+type RequestReply = { request: EnvRequest };
+
+export const myEnvRequests = call<null, MyEnvRequests>('GET', '/market/api/v1/center/my-env-requests');
+export const fileEnvRequest = call<EnvRequestDraft, RequestReply>('POST', '/market/api/v1/center/my-env-requests');
+
+/** Sends a rejected request once more. */
+export const resubmitEnvRequest = call<EnvRequestDraft, RequestReply>(
+  'POST',
+  '/market/api/v1/center/my-env-requests/:id/resubmit',
+);
+export const cancelEnvRequest = call<null, RequestReply>('POST', '/market/api/v1/center/my-env-requests/:id/cancel');
+export const abandonEnvRequest = call<null, RequestReply>('POST', '/market/api/v1/center/my-env-requests/:id/abandon');
+
+/** Everybody's requests. The back office asks below its own page: browsers send its pass nowhere else. */
+export const envRequestQueue = call<
+  { status?: EnvRequestStatus | 'all' },
+  {
+    status: string;
+    canDecide: boolean;
+    role: string;
+    counts: Record<EnvRequestStatus | 'total', number>;
+    count: number;
+    rows: EnvRequest[];
+  }
+>('GET', '/env/admin/api/env-requests');
+
+/** Makes the environment at once. */
+export const approveEnvRequest = call<null, RequestReply & { env: unknown }>(
+  'POST',
+  '/env/admin/api/env-requests/:id/approve',
+);
+export const rejectEnvRequest = call<{ reason: string }, RequestReply>(
+  'POST',
+  '/env/admin/api/env-requests/:id/reject',
+);

@@ -19,6 +19,7 @@ export { requestedUrl } from './requested-url.ts';
 export {
   type BodyKind,
   buildRouteTable,
+  type CallContext,
   isRoute,
   pathMatcher,
   type RouteContext,

@@ -94,7 +94,8 @@ export function serve<Sent, Given, Caller = unknown>(
 type Reply<Data> = Outcome<Data> | Promise<Outcome<Data>>;
 type Outcome<Data> = Data | Answer<Data> | RouteError;
 
-interface CallContext<Sent, Caller> extends Omit<RouteContext<Caller>, 'body' | 'query' | 'params'> {
+/** What the handler of a declared call receives. */
+export interface CallContext<Sent, Caller> extends Omit<RouteContext<Caller>, 'body' | 'query' | 'params'> {
   body: { [Name in NamesOf<Sent>]?: unknown } | null | undefined;
   query: { [Name in NamesOf<Sent>]?: string };
   /** The router has found every value that the path names. */

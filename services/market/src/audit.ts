@@ -1,21 +1,6 @@
 import path from 'node:path';
 import { countWithin, cutUnits, describeError, isRecord, journal, newestFirst } from '#common';
-
-/** Who did what to which account, developer, app or catalogue entry. */
-export interface MarketAuditRecord {
-  /** ISO 8601. */
-  at: string;
-  /** An account's user name, or `admin`, `token`, `system`. */
-  actor: string;
-  /** Such as `user.approve`. */
-  action: string;
-  /** `<kind>:<id>`, as in `app:pump-a@1.2.0`, or a bare word. */
-  target: string;
-  detail?: Record<string, Detail>;
-}
-
-type Plain = string | number | boolean;
-type Detail = Plain | Plain[];
+import type { AuditDetail, MarketAuditRecord } from '#contracts/market-admin';
 
 export interface AuditFilter {
   limit?: unknown;
@@ -84,7 +69,7 @@ function journalIn(dataRoot: string) {
 
 const SECRET_NAME = /pass|token|secret|salt|hash|api_?key|keycipher|keyiv|keytag/i;
 
-function cleanDetail(detail: unknown): Record<string, Detail> | null {
+function cleanDetail(detail: unknown): Record<string, AuditDetail> | null {
   if (!isRecord(detail)) return null;
   const kept = Object.entries(detail).flatMap(([name, value]) => {
     const cleaned = SECRET_NAME.test(name) ? undefined : cleanValue(value);
@@ -93,7 +78,7 @@ function cleanDetail(detail: unknown): Record<string, Detail> | null {
   return kept.length > 0 ? Object.fromEntries(kept) : null;
 }
 
-function cleanValue(value: unknown): Detail | undefined {
+function cleanValue(value: unknown): AuditDetail | undefined {
   if (typeof value === 'string') return cutUnits(value, 300, '…');
   if (isCount(value)) return value;
   if (!Array.isArray(value)) return undefined;

@@ -1,17 +1,7 @@
 import { newestFirst, textOf } from '#common';
-import type { AdminAppRow } from '#contracts/market-admin';
+import type { AdminAppRow, AppFilter } from '#contracts/market-admin';
 import { listApps } from '../store.ts';
 import { adminAppRow, adminCtx } from './app-views.ts';
-
-/** What an administrator looks for; an empty value means any. */
-export interface AppFilter {
-  q?: string;
-  type?: string;
-  category?: string;
-  /** `review` also finds published apps with a newer version that waits. */
-  status?: string;
-  sort?: string;
-}
 
 export async function adminApps(dataRoot: string, filter: AppFilter): Promise<AdminAppRow[]> {
   const context = await adminCtx(dataRoot);

@@ -15,11 +15,7 @@ import { appAudit, developerIndex, headOf, versionHead } from './reading.ts';
 import { fourStates } from './states.ts';
 
 /** A developer's apps, by what they need. */
-export async function myApps(
-  dataRoot: string,
-  environments: EnvironmentClient,
-  dev: PublicDev,
-): Promise<Omit<MyAppsView, 'asOf'>> {
+export async function myApps(dataRoot: string, environments: EnvironmentClient, dev: PublicDev): Promise<MyAppsView> {
   const [apps, facts] = await Promise.all([listApps(dataRoot), envFacts(environments, 'releases')]);
   const catalog = readCatalog(dataRoot);
   const listings = readListings(dataRoot);

@@ -1,3 +1,4 @@
+import type { MarketAuditRecord } from '#contracts/market-admin';
 import type { AppSummary, VersionRow } from '#contracts/market-apps';
 import type { MarketCatalog } from '#contracts/market-catalog';
 import { type OwnerRef, STATE_LABELS } from '#contracts/market-center';
@@ -5,7 +6,7 @@ import type { PublicDev } from '#contracts/market-people';
 import { typeLabelOf } from '../admin/app-views.ts';
 import { devIndex } from '../apps/owners.ts';
 import { isExternal } from '../apps/types.ts';
-import { MAX_READ_LINES, type MarketAuditRecord, readAudit } from '../audit.ts';
+import { MAX_READ_LINES, readAudit } from '../audit.ts';
 import { readCatalog } from '../catalog.ts';
 import { versionStateOf } from '../listings.ts';
 import { listApps } from '../store.ts';

@@ -1,4 +1,5 @@
 import { describeError, newestFirst, Refusal, recordsIn, textOf } from '#common';
+import type { AppKeyRecord } from '#contracts/app-keys';
 import type { DataScope, KeyKind } from '#contracts/dataauth';
 import { type AppKeyView, listKeys, markRevoked, saveKey } from '../appkeys.ts';
 import { type DataChannel, refusedByData } from './channel.ts';
@@ -10,7 +11,7 @@ export interface AppKeyIssuing {
   /** Revokes a key where it counts first. Refused when neither side knows it. */
   revokeAppKey(keyId: string, revocation: { by: string; reason: string | null }): Promise<void>;
   /** The market's keys, and those that the data service has beside them. */
-  listAppKeys(filter: KeyFilter): Promise<{ keys: (AppKeyView | KeyElsewhere)[]; incomplete: boolean }>;
+  listAppKeys(filter: KeyFilter): Promise<{ keys: AppKeyRecord[]; incomplete: boolean }>;
 }
 
 export interface KeyTerms {
@@ -34,7 +35,6 @@ interface IssuedAppKey {
 }
 
 type KeyFilter = Partial<Record<'appId' | 'status' | 'kind', string>>;
-type KeyElsewhere = Record<string, unknown> & { vaulted: false; source: 'data-service' };
 
 const keyPath = (keyId: string, rest = '') => `/data/v1/keys/${encodeURIComponent(keyId)}${rest}`;
 
@@ -91,8 +91,10 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
       const known = new Set(own.map(({ keyId }) => keyId));
       const found = await keysAtData(channel, filter);
       const others = (found ?? []).filter(({ keyId }) => !known.has(String(keyId)));
-      const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }) as KeyElsewhere);
-      const keys = [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
+      const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }));
+      const keys = [...own, ...(shown as unknown as AppKeyRecord[])].sort(
+        newestFirst(({ createdAt }) => String(createdAt ?? '')),
+      );
       return { keys, incomplete: found === null };
     },
   };

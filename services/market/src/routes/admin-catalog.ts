@@ -1,4 +1,5 @@
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-admin';
+import { type RouteSpec, serve } from '#server';
 import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
 import { catalogView } from '../admin/catalog-view.ts';
 import * as changes from '../apps/catalog/changes.ts';
@@ -7,8 +8,6 @@ import { audit } from '../audit.ts';
 import { mutateCatalog } from '../catalog.ts';
 import type { Parts } from '../parts.ts';
 import { listApps } from '../store.ts';
-
-const BASE = '/market/api/v1/admin/catalog';
 
 /** How the market shows its apps. A change here touches no package and needs no review. */
 export function catalogRoutes({ settings: { dataRoot }, identities, delivery }: Parts): RouteSpec[] {
@@ -22,37 +21,37 @@ export function catalogRoutes({ settings: { dataRoot }, identities, delivery }: 
   }
 
   return [
-    route('GET', BASE, admin, () => catalogView(dataRoot)),
-    route('POST', `${BASE}/categories`, admin, ({ body }) => {
+    serve(calls.adminCatalog, admin, () => catalogView(dataRoot)),
+    serve(calls.createCategory, admin, ({ body }) => {
       const { id, change } = changes.createCategory(body);
       return save(change, 'category.create', { id });
     }),
-    route('PUT', `${BASE}/categories/:id`, admin, ({ params: { id = '' }, body }) =>
+    serve(calls.updateCategory, admin, ({ params: { id }, body }) =>
       save(changes.updateCategory(id, body), 'category.update', { id }),
     ),
-    route('DELETE', `${BASE}/categories/:id`, admin, async ({ params: { id = '' } }) =>
+    serve(calls.deleteCategory, admin, async ({ params: { id } }) =>
       save(changes.deleteCategory(id, dataRoot, await listApps(dataRoot)), 'category.delete', { id }),
     ),
-    route('POST', `${BASE}/tags`, admin, ({ body }) => {
+    serve(calls.createTag, admin, ({ body }) => {
       const { id, color, change } = changes.createTag(body);
       return save(change, 'tag.create', { id, color });
     }),
-    route('PUT', `${BASE}/tags/:id`, admin, ({ params: { id = '' }, body }) =>
+    serve(calls.updateTag, admin, ({ params: { id }, body }) =>
       save(changes.updateTag(id, body), 'tag.update', { id }),
     ),
-    route('DELETE', `${BASE}/tags/:id`, admin, async ({ params: { id = '' } }) =>
+    serve(calls.deleteTag, admin, async ({ params: { id } }) =>
       save(changes.deleteTag(id, dataRoot, await listApps(dataRoot)), 'tag.delete', { id }),
     ),
-    route('POST', `${BASE}/featured`, { ...admin, statuses: { app_not_found: 400 } }, async ({ body }) => {
+    serve(calls.featureApps, { ...admin, statuses: { app_not_found: 400 } }, async ({ body }) => {
       const { appIds, change } = changes.featureApps(body, await listApps(dataRoot));
       return save(change, 'featured.update', { appIds });
     }),
-    route('POST', `${BASE}/announcement`, admin, ({ body }) => {
+    serve(calls.announce, admin, ({ body }) => {
       const { announcement, change } = changes.announce(body);
       const { enabled, text } = announcement;
       return save(change, 'announcement.update', { enabled, length: text.length });
     }),
-    route('PUT', '/market/api/v1/admin/apps/:appId/catalog', admin, async ({ params: { appId = '' }, body }) => {
+    serve(calls.presentApp, admin, async ({ params: { appId }, body }) => {
       const app = await existingApp(dataRoot, appId);
       const { apps, featured } = await mutateCatalog(dataRoot, changes.placeApp(app, body));
       const { categoryId, tagIds = [], changelog = '' } = apps[appId]!;

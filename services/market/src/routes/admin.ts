@@ -1,5 +1,6 @@
 import { Refusal } from '#common';
-import { type RouteSpec, route } from '#server';
+import * as calls from '#contracts/market-admin';
+import { type RouteSpec, serve } from '#server';
 import { adminApps } from '../admin/app-list.ts';
 import { adminAppDetail, adminCtx } from '../admin/app-views.ts';
 import { adminOverview } from '../admin/overview.ts';
@@ -20,20 +21,20 @@ export function adminRoutes({ settings, identities, delivery }: Parts): RouteSpe
     },
   };
   return [
-    route('GET', '/market/api/v1/admin/overview', admin, () => adminOverview(settings)),
-    route('GET', '/market/api/v1/admin/apps', admin, async ({ query }) => {
+    serve(calls.adminOverview, admin, () => adminOverview(settings)),
+    serve(calls.adminApps, admin, async ({ query }) => {
       const apps = await adminApps(dataRoot, query);
       return { count: apps.length, apps };
     }),
-    route('GET', '/market/api/v1/admin/apps/:appId', admin, async ({ params: { appId = '' } }) => {
+    serve(calls.adminApp, admin, async ({ params: { appId } }) => {
       const app = await existingApp(dataRoot, appId);
       return { app: await adminAppDetail(dataRoot, app, await adminCtx(dataRoot), delivery) };
     }),
-    route('GET', '/market/api/v1/admin/review-queue', reviewer, async () => {
+    serve(calls.reviewQueue, reviewer, async () => {
       const rows = await buildReviewQueue(dataRoot, await listApps(dataRoot), await devIndex(dataRoot));
       return { count: rows.length, rows };
     }),
-    route('GET', '/market/api/v1/admin/audit', admin, async ({ query: { limit, action, target, actor } }) => {
+    serve(calls.readAudit, admin, async ({ query: { limit, action, target, actor } }) => {
       const rows = await readAudit(dataRoot, { limit, action, target, actor });
       return { count: rows.length, rows };
     }),

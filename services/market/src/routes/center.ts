@@ -1,7 +1,17 @@
 import { describeError, Refusal } from '#common';
-import type * as views from '#contracts/market-center-views';
+import type { Call } from '#contracts/call';
+import type { Viewed } from '#contracts/market-center-views';
+import * as calls from '#contracts/market-center-views';
 import type { PublicDev } from '#contracts/market-people';
-import { type RouteContext, type RouteOptions, type RouteSpec, route, routeGroup } from '#server';
+import {
+  type CallContext,
+  type RouteContext,
+  type RouteOptions,
+  type RouteSpec,
+  route,
+  routeGroup,
+  serve,
+} from '#server';
 import { appBlockers, centerApp } from '../center/app.ts';
 import { centerApps } from '../center/app-list.ts';
 import { centerEnv, centerEnvs } from '../center/environments.ts';
@@ -44,51 +54,29 @@ export function centerRoutes(parts: Parts): RouteSpec[] {
   const myAppOwner = owner('这是开发者工作台：请用开发者账号登录 /market/dev/；管理员请用 #/apps');
 
   const routes = [
-    view(
-      '/session',
-      {},
-      async (ctx, asOf): Promise<views.CenterSession> => ({
-        ...sessionView(await identities.reviewerIdentity(ctx), await developer(ctx), asOf),
-        ...market,
-      }),
-    ),
-    view(
-      '/overview',
-      { caller: reviewer },
-      async (): Promise<views.CenterOverview> => ({
-        ...market,
-        ...(await centerOverview(dataRoot, environments)),
-      }),
-    ),
-    view('/apps', admin, ({ query }): Promise<views.CenterApps> => centerApps(dataRoot, environments, query)),
-    view(
-      '/apps/:appId/aggregate',
-      admin,
-      async ({ params }): Promise<views.CenterApp> => ({
-        ...market,
-        ...(await centerApp(dataRoot, environments, params.appId!)),
-      }),
-    ),
-    view('/apps/:appId/blockers', admin, ({ params }) => appBlockers(dataRoot, environments, params.appId!)),
-    view('/my-apps', { caller: myAppsOwner }, ({ caller }) => myApps(dataRoot, environments, caller)),
-    view(
-      '/my-apps/:appId',
-      { caller: myAppOwner },
-      async ({ params, caller }): Promise<views.MyApp> => ({
-        ...market,
-        ...(await myApp(dataRoot, environments, caller, params.appId!)),
-      }),
-    ),
-    view('/envs', admin, (): Promise<views.CenterEnvs> => centerEnvs(environments)),
-    view(
-      '/envs/:envId',
-      admin,
-      ({ params }, asOf): Promise<views.CenterEnv> => centerEnv(dataRoot, environments, params.envId!, asOf),
-    ),
-    view(
-      '/reviews/:appId/:version',
-      { caller: reviewer },
-      ({ params }): Promise<views.ReviewDetail> => reviewDetail(dataRoot, params.appId!, params.version!),
+    view(calls.centerSession, {}, async (ctx, asOf) => ({
+      ...sessionView(await identities.reviewerIdentity(ctx), await developer(ctx), asOf),
+      ...market,
+    })),
+    view(calls.centerOverview, { caller: reviewer }, async () => ({
+      ...market,
+      ...(await centerOverview(dataRoot, environments)),
+    })),
+    view(calls.centerApps, admin, ({ query }) => centerApps(dataRoot, environments, query)),
+    view(calls.centerApp, admin, async ({ params }) => ({
+      ...market,
+      ...(await centerApp(dataRoot, environments, params.appId)),
+    })),
+    view(calls.centerBlockers, admin, ({ params }) => appBlockers(dataRoot, environments, params.appId)),
+    view(calls.myApps, { caller: myAppsOwner }, ({ caller }) => myApps(dataRoot, environments, caller)),
+    view(calls.myApp, { caller: myAppOwner }, async ({ params, caller }) => ({
+      ...market,
+      ...(await myApp(dataRoot, environments, caller, params.appId)),
+    })),
+    view(calls.centerEnvs, admin, () => centerEnvs(environments)),
+    view(calls.centerEnv, admin, ({ params }, asOf) => centerEnv(dataRoot, environments, params.envId, asOf)),
+    view(calls.reviewDetail, { caller: reviewer }, ({ params }) =>
+      reviewDetail(dataRoot, params.appId, params.version),
     ),
     route('POST', `${CENTER}/listings/reconcile`, admin, async () => {
       const asOf = new Date().toISOString();
@@ -109,12 +97,12 @@ export function centerRoutes(parts: Parts): RouteSpec[] {
 }
 
 /** A view says when it began to look. */
-function view<Caller>(
-  path: string,
+function view<Sent, View extends object, Caller>(
+  call: Call<Sent, Viewed<View>>,
   options: RouteOptions<Caller>,
-  look: (ctx: RouteContext<Awaited<Caller>>, asOf: string) => Promise<object>,
+  look: (ctx: CallContext<Sent, Awaited<Caller>>, asOf: string) => Promise<NoInfer<View>>,
 ): RouteSpec {
-  return route('GET|HEAD', CENTER + path, options, async (ctx) => {
+  const answering = serve(call, options, async (ctx) => {
     const asOf = new Date().toISOString();
     try {
       return { asOf, ...(await look(ctx, asOf)) };
@@ -124,4 +112,5 @@ function view<Caller>(
       throw new Refusal('center_internal_error', '应用中心聚合异常（详情见服务端日志）');
     }
   });
+  return { ...answering, method: 'GET|HEAD' };
 }

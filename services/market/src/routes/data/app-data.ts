@@ -1,6 +1,7 @@
 import { asRecord, Refusal } from '#common';
+import { appKeyStanding } from '#contracts/app-keys';
 import { isValidAppId } from '#contracts/manifest';
-import { answer, type RouteSpec, route } from '#server';
+import { answer, type RouteSpec, route, serve } from '#server';
 import * as requests from '../../app-key-requests.ts';
 import { keyStanding } from '../../data/key-status.ts';
 import { dataTokenFor } from '../../data/token.ts';
@@ -12,8 +13,8 @@ export function appDataRoutes({ settings, identities, dataChannel, keyChecks }: 
   const { dataRoot } = settings;
   const publisherOf = identities.requirePublisher('请先登录开发者会话（/market/dev/）');
   return [
-    route('GET', '/market/api/v1/dev/apps/:appId/data-key', {}, async (ctx) => {
-      const appId = ctx.params.appId!;
+    serve(appKeyStanding, {}, async (ctx) => {
+      const { appId } = ctx.params;
       if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 不合法');
       const publisher = await publisherOf(ctx);
       const devId = publisher.actor === 'dev' ? publisher.dev.id : undefined;

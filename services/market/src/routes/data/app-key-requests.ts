@@ -1,7 +1,8 @@
 import { asRecord, Refusal, textOf } from '#common';
+import * as calls from '#contracts/app-keys';
 import { isValidAppId } from '#contracts/manifest';
 import type { PublicDev } from '#contracts/market-people';
-import { answer, type RouteContext, type RouteSpec, route } from '#server';
+import { answer, type RouteContext, type RouteSpec, serve } from '#server';
 import * as requests from '../../app-key-requests.ts';
 import { scopesHaveWrite, termsFrom } from '../../data/request-terms.ts';
 import type { Parts } from '../../parts.ts';
@@ -12,7 +13,6 @@ const NOT_KEPT = { 'cache-control': 'no-store' };
 /** Developers ask for the data that their apps need, and approvers decide. */
 export function appKeyRequestRoutes({ settings, identities, backOffice, requestDecisions }: Parts): RouteSpec[] {
   const { dataRoot } = settings;
-  const path = '/market/api/v1/app-key-requests';
 
   async function developerOf(ctx: RouteContext, signIn: string, developersOnly: string): Promise<PublicDev> {
     const publisher = await identities.requirePublisher(signIn)(ctx);
@@ -41,7 +41,7 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
     answer({ headers: NOT_KEPT, data: { count: found.length, requests: found } });
 
   return [
-    route('POST', path, {}, async (ctx) => {
+    serve(calls.fileKeyRequest, {}, async (ctx) => {
       const body = asRecord(ctx.body);
       const appId = textOf(body.appId);
       if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 需为小写字母开头、只含 a-z0-9-，长度 2–39');
@@ -55,27 +55,27 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
       }
       return answer({ status: 201, headers: NOT_KEPT, data: asked });
     }),
-    route('GET', `${path}/mine`, developer, ({ caller, query }) =>
+    serve(calls.ownKeyRequests, developer, ({ caller, query }) =>
       listed(requests.list(dataRoot, { devId: caller.id, appId: query.appId })),
     ),
-    route('POST', `${path}/:id/withdraw`, developer, async ({ caller, params }) => {
-      const request = await requestDecisions.withdraw(params.id!, caller);
+    serve(calls.withdrawKeyRequest, developer, async ({ caller, params }) => {
+      const request = await requestDecisions.withdraw(params.id, caller);
       console.log(`[market] 撤回数据授权申请 ${request.id} dev=${caller.id}`);
       return { request };
     }),
-    route('GET', path, approver, ({ query: { appId, status } }) =>
+    serve(calls.listKeyRequests, approver, ({ query: { appId, status } }) =>
       listed(requests.list(dataRoot, { appId, status: status === 'all' ? '' : status })),
     ),
-    route('POST', `${path}/:id/approve`, approver, async ({ caller, params }) => {
+    serve(calls.approveKeyRequest, approver, async ({ caller, params }) => {
       const actor = nameOf(caller);
-      const request = await requestDecisions.approve(params.id!, actor);
+      const request = await requestDecisions.approve(params.id, actor);
       const { id, appId, keyId } = request;
       console.log(`[market] 批准数据授权申请 ${id} app=${appId} keyId=${keyId} by=${actor}`);
       return answer({ headers: NOT_KEPT, data: { request, keyId } });
     }),
-    route('POST', `${path}/:id/reject`, approver, async ({ caller, params, body }) => {
+    serve(calls.rejectKeyRequest, approver, async ({ caller, params, body }) => {
       const actor = nameOf(caller);
-      const request = await requestDecisions.reject(params.id!, actor, body?.reason);
+      const request = await requestDecisions.reject(params.id, actor, body?.reason);
       console.log(`[market] 驳回数据授权申请 ${request.id} app=${request.appId} by=${actor}`);
       return { request };
     }),

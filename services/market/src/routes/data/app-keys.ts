@@ -1,6 +1,7 @@
 import { asRecord, cutUnits, Refusal, textOf } from '#common';
+import * as calls from '#contracts/app-keys';
 import { isValidAppId } from '#contracts/manifest';
-import { answer, type RouteContext, type RouteSpec, route, routeGroup } from '#server';
+import { answer, type RouteContext, type RouteSpec, routeGroup, serve } from '#server';
 import { revealKey } from '../../appkeys.ts';
 import type { KeyTerms } from '../../data/key-issuing.ts';
 import type { Parts } from '../../parts.ts';
@@ -9,18 +10,16 @@ const NOT_KEPT = { 'cache-control': 'no-store' };
 
 /** Administrators issue, show and revoke the data keys of apps. */
 export function appKeyRoutes({ settings, identities, dataChannel, appKeys }: Parts): RouteSpec[] {
-  const path = '/market/api/v1/app-keys';
-
   function admin(ctx: RouteContext): void {
     if (!identities.isAdmin(ctx)) throw new Refusal('admin_required', '需要管理员令牌（X-Market-Token）');
   }
 
   return routeGroup({ caller: admin, statuses: { admin_required: 403 } }, [
-    route('GET', path, {}, async ({ query: { appId, status, kind } }) => {
+    serve(calls.listAppKeys, {}, async ({ query: { appId, status, kind } }) => {
       const { keys, incomplete } = await appKeys.listAppKeys({ appId, status, kind });
       return { count: keys.length, keys, ...(incomplete && { incomplete }) };
     }),
-    route('POST', path, {}, async ({ body }) => {
+    serve(calls.issueAppKey, {}, async ({ body }) => {
       dataChannel.requireConfigured();
       const terms = termsFrom(body);
       const { saved, keyId, raw, scopeText } = await appKeys.issueAppKey(terms);
@@ -28,14 +27,14 @@ export function appKeyRoutes({ settings, identities, dataChannel, appKeys }: Par
       const data = { key: saved, keyId, plaintextKey: raw, scopeText };
       return answer({ status: 201, headers: NOT_KEPT, data });
     }),
-    route('GET', `${path}/:keyId/reveal`, {}, ({ params }) => {
-      const keyId = params.keyId!;
+    serve(calls.revealAppKey, {}, ({ params }) => {
+      const keyId = params.keyId;
       const key = plainKey(settings.dataRoot, keyId);
       if (!key) throw new Refusal('key_not_found', '市场 KEY 库里没有这把 KEY（或已吊销）');
       return answer({ headers: NOT_KEPT, data: { keyId, key } });
     }),
-    route('POST', `${path}/:keyId/revoke`, {}, async ({ params, body }) => {
-      const keyId = params.keyId!;
+    serve(calls.revokeAppKey, {}, async ({ params, body }) => {
+      const keyId = params.keyId;
       await appKeys.revokeAppKey(keyId, { by: 'market-admin', reason: textOf(body?.reason) || null });
       console.log(`[market] 吊销应用 KEY keyId=${keyId}`);
       return { keyId, status: 'revoked' };

@@ -1,5 +1,6 @@
 import { Refusal, textOf } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/app-keys';
+import { answer, type RouteSpec, route, serve } from '#server';
 import type { DataReply } from '../../data/channel.ts';
 import type { Parts } from '../../parts.ts';
 
@@ -7,7 +8,6 @@ import type { Parts } from '../../parts.ts';
 export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts): RouteSpec[] {
   const account = identities.requireAccount('请先登录Tarnello 账号');
   const approver = { caller: backOffice.requireDataApprover };
-  const path = '/market/api/v1/data-requests';
 
   async function decide(id: string, decision: 'approve' | 'reject', body: { actor: string; reason?: string }) {
     const place = `/data/v1/requests/${encodeURIComponent(id)}/${decision}`;
@@ -29,20 +29,20 @@ export function dataServiceRoutes({ identities, backOffice, dataChannel }: Parts
       const { name, actor, roleLabel, level, admin } = caller;
       return { actor: { name: name || actor, roleLabel, level, admin } };
     }),
-    route('GET', path, approver, async () => {
+    serve(calls.listDataRequests, approver, async () => {
       dataChannel.requireConfigured();
       return asItCame(await dataChannel.dataAdminFetch('/data/v1/requests'));
     }),
-    route('POST', `${path}/:id/approve`, approver, ({ params, caller }) => {
+    serve(calls.approveDataRequest, approver, ({ params, caller }) => {
       dataChannel.requireConfigured();
-      return decide(params.id!, 'approve', { actor: caller.name || caller.actor });
+      return decide(params.id, 'approve', { actor: caller.name || caller.actor });
     }),
-    route('POST', `${path}/:id/reject`, approver, ({ params, caller, body }) => {
+    serve(calls.rejectDataRequest, approver, ({ params, caller, body }) => {
       dataChannel.requireConfigured();
       const reason = textOf(body?.reason);
       if (reason.length < 2) throw new Refusal('reason_required', '驳回必须填写原因');
       if (reason.length > 200) throw new Refusal('reason_too_long', '驳回原因最多 200 字');
-      return decide(params.id!, 'reject', { actor: caller.name || caller.actor, reason });
+      return decide(params.id, 'reject', { actor: caller.name || caller.actor, reason });
     }),
   ];
 }

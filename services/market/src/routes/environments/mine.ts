@@ -1,12 +1,21 @@
 import { asRecord, Refusal } from '#common';
-import { answer, RelayedRefusal, type RouteContext, type RouteSpec, readJsonBody, requestedUrl, route } from '#server';
+import * as calls from '#contracts/market-environments';
+import {
+  answer,
+  RelayedRefusal,
+  type RouteContext,
+  type RouteSpec,
+  readJsonBody,
+  requestedUrl,
+  route,
+  serve,
+} from '#server';
 import { audit } from '../../audit.ts';
 import { replyHeaders, serviceForm } from '../../entrance.ts';
 import { isEnvAction } from '../../environments/scope/actions.ts';
 import type { EnvScopeIdentity } from '../../environments/scope/identity.ts';
 import type { Parts } from '../../parts.ts';
 
-const CENTER = '/market/api/v1/center';
 const MOST_BYTES = 1 << 20;
 const SIGN_IN = '请先登录';
 
@@ -24,30 +33,33 @@ export function myEnvironmentRoutes({ settings, envScope }: Parts): RouteSpec[] 
   const changing = { ...common, body: 'stream' as const };
 
   return [
-    route('GET', `${CENTER}/my-envs`, common, ({ caller }) =>
+    serve(calls.myEnvs, common, ({ caller }) =>
       envScope.list(signedIn(caller, '请先登录（开发者 /market/dev/，管理员 /env/admin/login）')),
     ),
-    route('POST', `${CENTER}/my-envs`, changing, async ({ req, caller }) => {
+    route('POST', calls.myEnvs.path, changing, async ({ req, caller }) => {
       if (caller?.role === 'dev') throw new Refusal('approval_required', NEEDS_APPROVAL);
       const body = await bodyOf(req);
       const env = await envScope.create(writer(caller), body);
       return answer({ status: 201, data: { env } });
     }),
-    route('GET', `${CENTER}/my-envs/:envId`, common, ({ caller, params }) =>
-      envScope.one(signedIn(caller), params.envId!),
+    serve(calls.myEnv, common, ({ caller, params }) => envScope.one(signedIn(caller), params.envId)),
+    serve(
+      calls.workOnEnv,
+      { ...changing, when: ({ params }) => /^[a-z]+$/.test(params.action!) },
+      async ({ req, caller, params }) => {
+        const body = await bodyOf(req);
+        const { envId, action } = params;
+        const who = signedIn(caller);
+        if (!isEnvAction(action)) throw new Refusal('unknown_action', `未知操作：${action}`);
+        const done = await envScope.act(writer(who), envId, action, body);
+        return action === 'delete' ? { deleted: envId } : { action, env: done };
+      },
     ),
-    route('POST', ACTION, changing, async ({ req, caller, params }) => {
-      const body = await bodyOf(req);
-      const { envId = '', action = '' } = params;
-      const who = signedIn(caller);
-      if (!isEnvAction(action)) throw new Refusal('unknown_action', `未知操作：${action}`);
-      const done = await envScope.act(writer(who), envId, action, body);
-      return action === 'delete' ? { deleted: envId } : { action, env: done };
-    }),
-    route('POST', `${CENTER}/envs/backfill`, { ...changing, statuses: { admin_required: 403 } }, async (ctx) => {
+    serve(calls.backfillOwners, { ...changing, statuses: { admin_required: 403 } }, async (ctx) => {
       await bodyOf(ctx.req);
       if (!ctx.caller?.prodAllowed) throw new Refusal('admin_required', '只有管理员可以执行回填');
-      const dryRun = ctx.query.dryRun === '1';
+      const { dryRun: tried } = ctx.query as { dryRun?: string };
+      const dryRun = tried === '1';
       const result = await envScope.backfillOwners({ dryRun });
       if (!result.ok) throw new RelayedRefusal(502, result.reason, '环境服务不可达，回填未执行');
       const { changed, ...counts } = result;
@@ -64,7 +76,6 @@ export function myEnvironmentRoutes({ settings, envScope }: Parts): RouteSpec[] 
   ];
 }
 
-const ACTION = /^\/market\/api\/v1\/center\/my-envs\/(?<envId>[^/]+)\/(?<action>[a-z]+)$/;
 const KNOWN = /^\/market\/api\/v1\/center\/(my-envs(\/[^/]+(\/[a-z]+)?)?|envs\/backfill)$/;
 const NEEDS_APPROVAL = '创建算力需要环境管理员审批：请在「我的算力 → 申请环境」提交申请，管理员通过后环境会自动出现';
 

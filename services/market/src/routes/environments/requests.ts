@@ -1,14 +1,10 @@
 import { asRecord, Refusal } from '#common';
+import * as calls from '#contracts/market-environments';
 import { ENV_REQUEST_STATUS_LABEL, type EnvRequestStatus } from '#contracts/market-environments';
-import { answer, type RouteContext, type RouteSpec, requestedUrl, route } from '#server';
+import { answer, type RouteContext, type RouteSpec, requestedUrl, route, serve } from '#server';
 import { loadEnvRequests, newest, publicEnvRequest, type StoredRequest } from '../../environments/requests/records.ts';
 import { envRequestVisibleTo, type Requester } from '../../environments/requests/requester.ts';
 import type { Parts } from '../../parts.ts';
-
-const MINE = '/market/api/v1/center/my-env-requests';
-/** The back office asks below its own page: browsers send its pass nowhere else. */
-const QUEUE = /^\/(market\/api\/v1|env\/admin\/api)\/env-requests$/;
-const DECISION = /^\/(market\/api\/v1|env\/admin\/api)\/env-requests\/(?<id>[^/]+)\/(?<decision>approve|reject)$/;
 
 export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] {
   const { dataRoot } = settings;
@@ -30,52 +26,54 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
     if (!who) throw new Refusal('admin_required', '请先用环境管理员账号登录');
     return who;
   };
+  const deciding = { caller: operator, statuses: { already_decided: 409, app_not_found: 409 } };
   const shown = async (changed: Promise<StoredRequest>) => ({ request: publicEnvRequest(await changed) });
 
   return [
-    route('GET', MINE, { caller: requester }, ({ caller }) => {
+    serve(calls.myEnvRequests, { caller: requester }, ({ caller }) => {
       const requests = newest(loadEnvRequests(dataRoot)).filter((one) => envRequestVisibleTo(one, caller));
       const { kind: role, canWrite, canDecide } = caller;
       const pending = requests.filter(({ status }) => status === 'pending').length;
       return { role, canWrite, canDecide, pending, count: requests.length, requests: requests.map(publicEnvRequest) };
     }),
-    route('POST', MINE, writer('只读账号不能申请环境'), async ({ caller, body }) =>
+    serve(calls.fileEnvRequest, writer('只读账号不能申请环境'), async ({ caller, body }) =>
       answer({ status: 201, data: await shown(envRequests.create(caller, asRecord(body))) }),
     ),
-    route('POST', `${MINE}/:id/cancel`, writer('只读账号不能撤回申请'), ({ caller, params }) =>
-      shown(envRequests.cancel(caller, params.id!)),
+    serve(calls.cancelEnvRequest, writer('只读账号不能撤回申请'), ({ caller, params }) =>
+      shown(envRequests.cancel(caller, params.id)),
     ),
-    route('POST', `${MINE}/:id/resubmit`, writer('只读账号不能修改申请'), ({ caller, params, body }) =>
-      shown(envRequests.resubmit(caller, params.id!, asRecord(body))),
+    serve(calls.resubmitEnvRequest, writer('只读账号不能修改申请'), ({ caller, params, body }) =>
+      shown(envRequests.resubmit(caller, params.id, asRecord(body))),
     ),
-    route('POST', `${MINE}/:id/abandon`, writer('只读账号不能废弃申请'), ({ caller, params, body }) =>
-      shown(envRequests.abandon(caller, params.id!, asRecord(body))),
+    serve(calls.abandonEnvRequest, writer('只读账号不能废弃申请'), ({ caller, params, body }) =>
+      shown(envRequests.abandon(caller, params.id, asRecord(body))),
     ),
-    route('GET', QUEUE, { caller: operator }, ({ caller, query }) => {
-      if (caller.kind === 'dev') return forbidden('只有环境管理员可以查看全部申请');
-      const all = newest(loadEnvRequests(dataRoot));
-      const status = (query.status ?? '').trim().toLowerCase() || 'all';
-      const wanted = Object.hasOwn(ENV_REQUEST_STATUS_LABEL, status) ? all.filter((one) => one.status === status) : all;
-      const { kind: role, canDecide } = caller;
-      return {
-        status,
-        canDecide,
-        role,
-        counts: countsOf(all),
-        count: wanted.length,
-        rows: wanted.map(publicEnvRequest),
-      };
-    }),
-    route(
-      'POST',
-      DECISION,
-      { caller: operator, statuses: { already_decided: 409, app_not_found: 409 } },
-      async ({ caller, params, body }) => {
-        if (!caller.canDecide) return forbidden('只读账号不能审批环境申请');
-        if (params.decision === 'reject') return shown(envRequests.reject(caller, params.id!, asRecord(body)));
-        const { request, env } = await envRequests.approve(caller, params.id!);
+    ...alsoForPrograms(
+      serve(calls.envRequestQueue, { caller: operator }, ({ caller, query }) => {
+        if (caller.kind === 'dev') return forbidden('只有环境管理员可以查看全部申请');
+        const all = newest(loadEnvRequests(dataRoot));
+        const status = (query.status ?? '').trim().toLowerCase() || 'all';
+        const wanted = Object.hasOwn(ENV_REQUEST_STATUS_LABEL, status)
+          ? all.filter((one) => one.status === status)
+          : all;
+        const { kind: role, canDecide } = caller;
+        return {
+          status,
+          canDecide,
+          role,
+          counts: countsOf(all),
+          count: wanted.length,
+          rows: wanted.map(publicEnvRequest),
+        };
+      }),
+      serve(calls.approveEnvRequest, deciding, async ({ caller, params }) => {
+        if (!caller.canDecide) return forbidden(MAY_NOT_DECIDE);
+        const { request, env } = await envRequests.approve(caller, params.id);
         return { request: publicEnvRequest(request), env };
-      },
+      }),
+      serve(calls.rejectEnvRequest, deciding, async ({ caller, params, body }) =>
+        caller.canDecide ? shown(envRequests.reject(caller, params.id, asRecord(body))) : forbidden(MAY_NOT_DECIDE),
+      ),
     ),
     // what lies below the back office would else be asked of the environment service, and the rest of the center
     route(
@@ -87,6 +85,16 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
       },
     ),
   ];
+}
+
+const MAY_NOT_DECIDE = '只读账号不能审批环境申请';
+
+/** The back office's routes under the market's own path too. */
+function alsoForPrograms(...routes: RouteSpec[]): RouteSpec[] {
+  return routes.flatMap((route) => [
+    route,
+    { ...route, path: String(route.path).replace('/env/admin/api/', '/market/api/v1/') },
+  ]);
 }
 
 /** Somebody who is signed in and may not: signing in again, as the same reason asks of others, would change nothing. */
