@@ -7,10 +7,10 @@ import { createNotifier, type Notifier } from './alerts/notify.ts';
 import { type AlertStore, createAlertStore } from './alerts/store.ts';
 import { createDispatch, type Dispatch } from './hosts/dispatch.ts';
 import { type AgentJobs, createAgentJobs } from './hosts/jobs.ts';
-import type { EnvAuditRecord } from './lifecycle/audit.ts';
-import { type StartedNotes, startedNotes } from './lifecycle/started.ts';
-import { type UnfinishedReleases, unfinishedReleases } from './release/unfinished.ts';
 import type { Settings } from './settings.ts';
+import type { EnvAuditRecord } from './store/audit.ts';
+import { type StartedNotes, startedNotes } from './store/started.ts';
+import { type UnfinishedReleases, unfinishedReleases } from './store/unfinished.ts';
 import { createVmStore, type VmStore } from './store/vms.ts';
 
 /** What the routes of this service work with. */

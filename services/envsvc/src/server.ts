@@ -2,8 +2,8 @@ import path from 'node:path';
 import { keepFileLock } from '#common';
 import { runService } from '#server';
 import { loadDriver } from './adapters/index.ts';
-import { resumeAll, stopAll, watchDriver } from './lifecycle/resume.ts';
 import { createParts } from './parts.ts';
+import { resumeAll, stopAll, watchDriver } from './resume.ts';
 import { createEnvironmentService } from './service.ts';
 import { readSettings, VERSION } from './settings.ts';
 

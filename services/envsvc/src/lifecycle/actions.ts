@@ -4,7 +4,7 @@ import type { DeployPayload } from '#contracts/environment-releases';
 import type { VmRecord, VmSnapshot } from '#contracts/environments';
 import { FIRST_VERSION } from '../adapters/config.ts';
 import type { Parts } from '../parts.ts';
-import { findPackage } from '../release/packages.ts';
+import { findPackage } from '../unpack/packages.ts';
 import {
   addSnapshot,
   boot,

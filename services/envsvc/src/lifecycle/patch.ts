@@ -1,8 +1,8 @@
 import { describeError, Refusal } from '#common';
 import type { VmRecord } from '#contracts/environments';
 import type { Parts } from '../parts.ts';
+import type { EnvAuditRecord } from '../store/audit.ts';
 import { confirmProd, parseEnvType } from '../store/env-types.ts';
-import type { EnvAuditRecord } from './audit.ts';
 import { cut, ownerOf } from './fields.ts';
 
 /** Changes what people say of an environment, never what it runs or takes. A field counts when it is named, also as null. */

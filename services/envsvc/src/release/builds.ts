@@ -3,7 +3,7 @@ import { openZip, readJsonEntry } from '#artifact';
 import { asRecord, describeError, type Journal, newId, Refusal, serial, textOf } from '#common';
 import type { BuildRecord, DeployPayload } from '#contracts/environment-releases';
 import type { Parts } from '../parts.ts';
-import { findPackage } from './packages.ts';
+import { findPackage } from '../unpack/packages.ts';
 
 const MOST_BUILDS = 100_000;
 

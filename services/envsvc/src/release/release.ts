@@ -16,10 +16,10 @@ import {
 } from '../lifecycle/back-end.ts';
 import { cut } from '../lifecycle/fields.ts';
 import type { Parts } from '../parts.ts';
+import type { Unfinished } from '../store/unfinished.ts';
+import { findPackage } from '../unpack/packages.ts';
 import { findBuild } from './builds.ts';
-import { findPackage } from './packages.ts';
 import { type StepLog, stepLog } from './steps.ts';
-import type { Unfinished } from './unfinished.ts';
 
 const MOST_RELEASES = 100_000;
 

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { VmRecord } from '#contracts/environments';
-import { askHealth } from '../adapters/health.ts';
-import type { Parts } from '../parts.ts';
-import { endUnfinished } from '../release/release.ts';
-import { hostIdOf, isRemote, LOCAL } from '../store/hosts.ts';
-import { startAgain, usesContainers } from './back-end.ts';
+import { askHealth } from './adapters/health.ts';
+import { startAgain, usesContainers } from './lifecycle/back-end.ts';
+import type { Parts } from './parts.ts';
+import { endUnfinished } from './release/release.ts';
+import { hostIdOf, isRemote, LOCAL } from './store/hosts.ts';
 
 const LOOK_EVERY_MS = 10_000;
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { openZipFile, sha256File } from '#artifact';
 import { describeError, Refusal, textOf } from '#common';
 import type { DeployPayload } from '#contracts/environment-releases';
-import { downloadArtifactToCache } from '../artifact-unpack.ts';
+import { downloadArtifactToCache } from './download.ts';
 
 interface PackageFile {
   file: string;
