@@ -5,6 +5,7 @@ export { type ConfirmOptions, confirm, dialog, drawer, type SheetOptions } from 
 export { type StatTile, statTiles } from './blocks/stat-tiles.ts';
 export { statusTag, type Tone } from './blocks/status.ts';
 export { type Tab, tabs } from './blocks/tabs.ts';
+export { pageHead, titled, twoLines } from './blocks/titled.ts';
 export { whileBusy } from './blocks/while-busy.ts';
 export { type Address, goTo, noteInAddress, readAddress } from './console/address.ts';
 export { type ConsoleFrame, type ConsoleOptions, consoleFrame } from './console/frame.ts';
