@@ -39,3 +39,9 @@ export function requestOf(
   const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
   return { address: query.size ? `${address}?${query}` : address, method };
 }
+
+/** What came from outside under the declared names, before anybody has looked at the values. */
+export type Unchecked<Declared> = { [Name in NamesOf<Declared>]?: unknown };
+
+/** The names in any of the forms that a record may have. */
+export type NamesOf<Declared> = Declared extends unknown ? keyof Declared : never;

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { unescaped } from '#common';
-import type { Call } from '#contracts/call';
+import type { Call, NamesOf, Unchecked } from '#contracts/call';
 import type { Answer, Envelope } from './envelope.ts';
 
 /** What a route handler receives. */
@@ -96,15 +96,12 @@ type Outcome<Data> = Data | Answer<Data> | RouteError;
 
 /** What the handler of a declared call receives. */
 export interface CallContext<Sent, Caller> extends Omit<RouteContext<Caller>, 'body' | 'query' | 'params'> {
-  body: { [Name in NamesOf<Sent>]?: unknown } | null | undefined;
+  body: Unchecked<Sent> | null | undefined;
   query: { [Name in NamesOf<Sent>]?: string };
   /** The router has found every value that the path names. */
   // biome-ignore lint/suspicious/noExplicitAny: each is a text
   params: Record<string, any>;
 }
-
-/** The names in any of the forms that something may have. */
-type NamesOf<Sent> = Sent extends unknown ? keyof Sent : never;
 
 /** Routes of one kind, with what they share unless they say otherwise: their form, say, or that they are public. */
 export function routeGroup(shared: RouteOptions, routes: RouteSpec[]): RouteSpec[] {

@@ -1,5 +1,13 @@
 import { numberOf, parseJson, Refusal, serial } from '#common';
-import { GOAL_MAX_ROUNDS, type GoalAction, type GoalRound, type SessionGoal } from '#contracts/goals';
+import type { Unchecked } from '#contracts/call';
+import {
+  GOAL_MAX_ROUNDS,
+  type GoalAction,
+  type GoalRound,
+  type GoalRoundReport,
+  type GoalText,
+  type SessionGoal,
+} from '#contracts/goals';
 import { clampRounds, goalRound, goalText, goalView, normalizeGoal, outOfRounds } from './goals/goal-record.ts';
 import { tryChatStore } from './store/index.ts';
 
@@ -11,19 +19,11 @@ import { tryChatStore } from './store/index.ts';
 export { GOAL_MAX_ROUNDS, GOAL_STATUS } from '#contracts/goals';
 export { goalView, normalizeGoal };
 
-/** What a request says of a goal; a member that it lacks is absent. */
-export interface GoalInput {
-  objective?: unknown;
-  acceptance?: unknown;
-  maxRounds?: unknown;
-}
+/** What a request says of a goal. */
+export type GoalInput = Unchecked<GoalText>;
 
 /** What a request says of a round that has ended. */
-export interface RoundInput {
-  done?: unknown;
-  reason?: unknown;
-  summary?: unknown;
-}
+export type RoundInput = Unchecked<GoalRoundReport>;
 
 export function goalKey(sessionId: string): string {
   return `goal:${sessionId}`;

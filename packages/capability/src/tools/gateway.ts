@@ -1,5 +1,5 @@
 import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, textOf } from '#common';
-import { type Call, type PathValues, requestOf } from '#contracts/call';
+import { type Call, type PathValues, requestOf, type Unchecked } from '#contracts/call';
 
 /** Asks the local gateway and gives the data of its reply. It takes this process for one of this machine's own. */
 export type Gateway = (path: string, options?: GatewayRequest) => Promise<Record<string, unknown>>;
@@ -43,9 +43,9 @@ export async function askGateway<Sent, Given>(
   values: PathValues = {},
   sent?: Sent,
   timeoutMs?: number,
-): Promise<{ [Name in keyof Given]?: unknown }> {
+): Promise<Unchecked<Given>> {
   const { address, ...how } = requestOf(call, values, sent);
-  return (await gateway(address, { ...how, timeoutMs })) as { [Name in keyof Given]?: unknown };
+  return (await gateway(address, { ...how, timeoutMs })) as Unchecked<Given>;
 }
 
 const REASONS: Record<string, string> = {

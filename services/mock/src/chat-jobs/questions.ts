@@ -1,5 +1,6 @@
 import { asRecord, cutUnits, recordsIn, textOf } from '#common';
-import type { AskOption, AskQuestion, AskResult } from '#contracts/chat';
+import type { Unchecked } from '#contracts/call';
+import type { AskAnswer, AskOption, AskQuestion, AskRequest, AskResult } from '#contracts/chat';
 import { type ChatJob, emit, type JobQuestion, settleQuestion } from './job.ts';
 
 export const ASK_TIMEOUT_MS = 10 * 60_000;
@@ -22,7 +23,7 @@ export type AskOutcome =
 /** Hangs a question on a running job. One at a time: the user sees a single panel. */
 export function askQuestion(
   job: ChatJob,
-  request: Record<string, unknown>,
+  request: Unchecked<AskRequest>,
   options: { timeoutMs?: number } = {},
 ): AskOutcome {
   if (job.status !== 'running') return refuse('job_not_running');
@@ -46,7 +47,7 @@ function askTimeout(value: unknown): number {
   return Math.max(ASK_TIMEOUT_MIN_MS, Math.min(asked, ASK_TIMEOUT_MS));
 }
 
-function questionOf(id: string, request: Record<string, unknown>, timeoutMs: number): JobQuestion {
+function questionOf(id: string, request: Unchecked<AskRequest>, timeoutMs: number): JobQuestion {
   const createdAt = Date.now();
   const page = asRecord(request.page);
   return {
@@ -84,7 +85,7 @@ function plainText(value: unknown): string {
 }
 
 /** Answers the question `qid`, or the one that waits when the id is empty. */
-export function answerQuestion(job: ChatJob, qid: string, answer: Record<string, unknown>): AskOutcome {
+export function answerQuestion(job: ChatJob, qid: string, answer: Unchecked<AskAnswer>): AskOutcome {
   const found = openQuestion(job, qid);
   if (!found.ok) return found;
   const { question } = found;

@@ -1,4 +1,4 @@
-import { asRecord, Refusal, textOf } from '#common';
+import { Refusal, textOf } from '#common';
 import type { AskQuestion, AskResult } from '#contracts/chat';
 import * as calls from '#contracts/chat';
 import { stopJob } from '#runtime';
@@ -27,10 +27,10 @@ export const routes = routeGroup({ envelope: featureForm }, [
     pipeJobEvents(jobOf(params.id!), res, Number(query.from)),
   ),
   serve(calls.cancelJob, {}, ({ params }) => cancel(jobOf(params.id))),
-  serve(calls.askQuestion, {}, ({ params, body }) => questionOf(askQuestion(jobOf(params.id), asRecord(body)))),
+  serve(calls.askQuestion, {}, ({ params, body }) => questionOf(askQuestion(jobOf(params.id), body ?? {}))),
   serve(calls.awaitAnswer, {}, ({ params, query }) => awaitAnswer(jobOf(params.id), params.qid, Number(query.wait))),
   serve(calls.answerQuestion, {}, ({ params, body }) =>
-    questionOf(answerQuestion(jobOf(params.id), textOf(body?.qid), asRecord(body))),
+    questionOf(answerQuestion(jobOf(params.id), textOf(body?.qid), body ?? {})),
   ),
   serve(calls.skipQuestion, {}, ({ params, body }) => questionOf(skipQuestion(jobOf(params.id), textOf(body?.qid)))),
 ]);
