@@ -7,6 +7,15 @@ import { desktopOf } from './desktop.fixture.ts';
 
 // The functions given to `evaluate` run in the page.
 declare const davudovShell: DesktopBridge;
+declare function addEventListener(name: 'storage', listener: (event: { newValue: string | null }) => void): void;
+
+/** Waits until a frame of the page has kept these words. */
+const hearOf = (words: string) =>
+  new Promise<void>((resolve) => {
+    addEventListener('storage', ({ newValue }) => {
+      if (newValue?.includes(words)) resolve();
+    });
+  });
 
 test('a closed window’s page goes on beside the clock, and nothing that was being written is lost', async (t) => {
   const panel = await startPanel(t);
@@ -19,7 +28,9 @@ test('a closed window’s page goes on beside the clock, and nothing that was be
     return desktop.page();
   };
   const first = await pageIn(1, 'window');
+  const kept = first.evaluate(hearOf, '水泵三号的水位');
   await first.frameLocator('iframe').locator('#input').fill('水泵三号的水位');
+  await kept; // a busy machine takes longer to tell the page than this test to close it
   await panel.item();
   // A window that closes doesn't wait for a page that takes its time, as each does on a busy machine.
   const holdUp = "addEventListener('pagehide', () => { for (const end = Date.now() + 2000; Date.now() < end; ); })";
@@ -39,6 +50,8 @@ test('a closed window’s page goes on beside the clock, and nothing that was be
   );
   const notice = await until('the message', () => panel.notices[0]);
   assert.equal(notice.text, '任务已完成：查水位');
+  await hidden.frameLocator('iframe').locator('#input').focus(); // as the page does by itself, though nobody looks
+  await hidden.evaluate(() => davudovShell.update.status()); // told after it
   assert.match(String((await panel.properties()).ToolTip), /1 个任务有新结果/);
   notice.click();
   const third = await pageIn(5, 'window');

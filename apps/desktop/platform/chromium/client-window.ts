@@ -42,7 +42,10 @@ export async function openClientWindow(
       if (hidden) move(true).catch(options.onClosed);
       else options.onLost();
     };
-    browser = await driveWindow(start(hidden), { ...options, onClosed, onLost }, memory).catch((fault) => {
+    const onFocus = () => {
+      if (!hidden) options.onFocus(); // a page out of sight has the focus as well
+    };
+    browser = await driveWindow(start(hidden), { ...options, onClosed, onLost, onFocus }, memory).catch((fault) => {
       if (isClosed) options.onClosed(); // before the page was there
       throw fault;
     });
