@@ -20,6 +20,7 @@ export async function boot(host: Host): Promise<boolean> {
   if (free.includes(false)) {
     await tellFailure(host, ...(free as [boolean, boolean]));
     await host.quit();
+    return false; // somebody else may be ending this program already
   }
   children.start('services/mock/src/server.ts', [], gatewayEnvironment(settings));
   children.start('scripts/serve-web.ts', [String(pagesPort)], pagesEnvironment(settings));
