@@ -54,7 +54,7 @@ test('the client starts and answers, in folders with Chinese names', options, as
 });
 
 test('the desktop program keeps to one window, and goes on beside the clock when that closes', options, async (t) => {
-  const { folder, at, start, says, areFree } = await installedClient(t, 'desktop');
+  const { folder, at, start, areFree } = await installedClient(t, 'desktop');
   const events = () => fs.readFileSync(path.join(folder, 'log'), 'utf8');
   const happens = (pattern: RegExp) =>
     until(String(pattern), () => fs.existsSync(path.join(folder, 'log')) && pattern.test(events()), LONGEST_MS);
@@ -75,5 +75,4 @@ test('the desktop program keeps to one window, and goes on beside the clock when
   does('click', JSON.stringify({ item: menu.findIndex(({ label }) => label === '退出') }));
   assert.equal(await ended, 0);
   assert.ok(await areFree());
-  void says;
 });
