@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { isLoopbackAddress, sameSecret } from '#common';
 import { type Asker, requestedUrl, whoAsks } from '#server';
+import * as variables from './variables.ts';
 
 export type AuthResult =
   | { ok: true; mode: 'token'; scheme: string; token: string }
@@ -12,14 +13,11 @@ export type TokenCheck =
 
 /** The platform tokens that this deployment lists. None is built in. */
 export function tokenList(): string[] {
-  return (process.env.MOCK_TOKENS ?? '')
-    .split(',')
-    .map((token) => token.trim())
-    .filter(Boolean);
+  return variables.platformTokens();
 }
 
 export function loopbackAllowed(): boolean {
-  return process.env.AUTH_LOCAL_LOOPBACK !== '0';
+  return variables.admitsThisMachine();
 }
 
 export const isLoopbackAddr = isLoopbackAddress;
@@ -74,5 +72,5 @@ export function mayAsk(req: IncomingMessage): boolean {
 }
 
 export function askerOf(req: IncomingMessage): Asker {
-  return whoAsks(req, process.env.WEB_PORT);
+  return whoAsks(req, variables.pagesPort());
 }

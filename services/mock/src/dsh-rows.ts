@@ -24,6 +24,7 @@ import {
   resolveNode,
   writeEngineRows,
 } from '#runtime';
+import * as variables from './variables.ts';
 
 const PROBE_TIMEOUT_MS = 30_000;
 const CACHE_TTL_MS = 7 * 86_400_000;
@@ -164,7 +165,7 @@ process.on('exit', () => leaving.abort());
 
 function runDsh(bin: string, args: string[]): Promise<ChildResult> {
   const archive = archiveOf(bin);
-  const key = process.env.DEEPSEEK_API_KEY || 'no-model-is-called'; // without any key the runtime may not start
+  const key = variables.modelKey() || 'no-model-is-called'; // without any key the runtime may not start
   return runChild((archive && applicationOf(archive)) || resolveNode(), [bin, ...args], {
     env: { ...withoutSecrets(), DEEPSEEK_API_KEY: key, ...(archive && { ELECTRON_RUN_AS_NODE: '1' }) },
     timeoutMs: PROBE_TIMEOUT_MS,

@@ -12,22 +12,22 @@ import { createServicesHealth } from './health.ts';
 import { auditFile, getAuditLog } from './plane/audit-log.ts';
 import { agentSessionsRoot } from './store/agent-files.ts';
 import { type ChatStore, closeChatFolders, openChatStore } from './store/index.ts';
+import * as variables from './variables.ts';
 
 const YOUNG_TURN_MS = 30 * 60_000;
 
 /** The local gateway: the one process of the client that holds its credentials, and the door to everything else. */
 async function startGateway(): Promise<void> {
   const routes = await discoverRoutes(servicesConfig().data.base);
-  const host = process.env.MOCK_HOST || '127.0.0.1';
-  const port = Number(process.env.MOCK_PORT || 18080);
-  const role = process.env.MOCK_ROLE || 'primary';
+  const host = variables.host();
+  const role = variables.role();
   const { servicesHealthCached } = createServicesHealth();
   const gateway = createGateway({ routes, role, servicesHealth: servicesHealthCached });
   sweepPatchFiles(); // a crash may have left some, with data keys in them
   await attempt('审计日志的运行锁不可用', claimAuditLog);
   await attempt('会话目录不能对本机其他账号关闭', closeChatFolders);
   const store = await initChatStore();
-  const listening = await gateway.listen({ host, port }).catch((error) => {
+  const listening = await gateway.listen({ host, port: variables.port() }).catch((error) => {
     console.error(`[davudov-mock] ${describeError(error)}`);
     process.exit(1);
   });

@@ -10,6 +10,7 @@ import {
   type ScheduleRule,
 } from './schedule-cron.ts';
 import { findSchedule, instantOf, loadSchedules, persistSchedules, upsertSchedule } from './schedule-store.ts';
+import * as variables from './variables.ts';
 
 /**
  * Turns the times of tasks into runs that wait for the chat page. It never starts a turn: without a page nobody would
@@ -44,7 +45,7 @@ export function resetRunnerState(): void {
 }
 
 export function runnerState(now = Date.now()): RunnerState {
-  return { presenceOnline: presenceFresh(now), ...seen, tickMs: tickMs(), running: timer !== null };
+  return { presenceOnline: presenceFresh(now), ...seen, tickMs: variables.scheduleTickMs(), running: timer !== null };
 }
 
 export function ruleOf(timing: ScheduleTiming): ScheduleRule | ExpressionError {
@@ -145,8 +146,8 @@ export function reportRun(
 /** Looks at the tasks again and again, beginning one period from now, unless it already does. */
 export function startScheduler(): { started: boolean; tickMs: number } {
   const started = timer === null;
-  timer ??= setInterval(timedTick, tickMs()).unref();
-  return { started, tickMs: tickMs() };
+  timer ??= setInterval(timedTick, variables.scheduleTickMs()).unref();
+  return { started, tickMs: variables.scheduleTickMs() };
 }
 
 export function stopScheduler(): void {
@@ -162,8 +163,4 @@ function timedTick(): void {
     seen.lastTickError = describeError(error);
     console.warn(`[davudov-schedule] 定时器这一拍失败（不影响网关）：${seen.lastTickError}`);
   }
-}
-
-function tickMs(): number {
-  return Math.max(Number(process.env.DAVUDOV_SCHEDULE_TICK_MS) || 10_000, 1000);
 }

@@ -13,6 +13,7 @@ import type { ScheduleItem, ScheduleStatus, ScheduleTiming } from '#contracts/sc
 import type { Damaged } from '#contracts/settings';
 import { INTERVAL_MAX, isTimeZone } from './schedule-cron.ts';
 import { damageOf } from './settings/damage.ts';
+import * as variables from './variables.ts';
 
 export const MAX_ITEMS = 100;
 export const NAME_MAX = 120;
@@ -31,7 +32,7 @@ export interface ScheduleDocument {
 let cached: ScheduleDocument | null = null;
 
 export function schedulesPath(): string {
-  return process.env.DAVUDOV_SCHEDULES_FILE || installPath('var', 'schedules.json');
+  return variables.schedulesFile() || installPath('var', 'schedules.json');
 }
 
 /** The document, read from its file once. */

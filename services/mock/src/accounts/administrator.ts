@@ -1,11 +1,12 @@
 import type { IncomingMessage } from 'node:http';
 import { Refusal, sameSecret, textOf } from '#common';
 import type { RouteContext } from '#server';
+import * as variables from '../variables.ts';
 import { resolveActor } from './current.ts';
 
 /** The name of the administrator who sends a request: the holder of the service's own token, or an admin account. */
 export function adminOf(req: IncomingMessage): string | null {
-  if (sameSecret(textOf(req.headers['x-data-auth-admin']), process.env.DATA_AUTH_ADMIN_TOKEN)) return 'admin-token';
+  if (sameSecret(textOf(req.headers['x-data-auth-admin']), variables.adminToken())) return 'admin-token';
   const { username, role } = resolveActor(req);
   return role === 'admin' ? username || 'admin' : null;
 }

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type FetchResult, fetchJson, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
 import { activeServiceProfile, keepDataKey, servicesConfig } from '#profile';
+import * as variables from '../variables.ts';
 import { marketToken, marketUnreachable } from './market-session.ts';
 import { publishDataKey } from './process-values.ts';
 
@@ -24,7 +25,7 @@ export function changeProfiles<T>(change: () => Promise<T> | T): Promise<T> {
 export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
   const token = marketToken();
   if (!token) return { ok: false, reason: 'login_required', message: '请先登录Tarnello 账号' };
-  if (!force && process.env.DATA_APIKEY) return { ok: true, cached: true };
+  if (!force && variables.dataKey('DATA_APIKEY')) return { ok: true, cached: true };
   const asked = destination();
   const { base } = servicesConfig().center;
   const reply = await fetchJson(`${base}/market/api/v1/data/base-key`, {

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { describeError, isRecord, readJson, replaceFile } from '#common';
 import type { ChangeRow } from '#contracts/outcomes';
 import { workspaceRootOf } from '../chat-artifacts.ts';
+import * as variables from '../variables.ts';
 import type { ChangeEntry } from './change-watcher.ts';
 
 const CHANGE_KEEP_TURNS = 3;
@@ -102,9 +103,8 @@ export function turnFileOf({ sessionId, turnId }: TurnName): string {
 
 /** Beside the workspace, so that no turn takes the records for its own results. */
 export function snapshotRootOf(workspace?: string): string {
-  const named = process.env.DAVUDOV_CHANGE_SNAPSHOT_DIR?.trim();
-  if (named) return path.resolve(named);
-  return path.join(path.dirname(workspaceRootOf(workspace).real), 'var', 'change-snapshots');
+  const beside = () => path.join(path.dirname(workspaceRootOf(workspace).real), 'var', 'change-snapshots');
+  return variables.changeSnapshotFolder() || beside();
 }
 
 export function safeIdPart(id: string): string {

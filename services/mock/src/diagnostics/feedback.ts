@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import path from 'node:path';
 import {
   appendLine,
   cutPoints,
   describeError,
   eachTextLine,
-  installPath,
   isAbsent,
   numberOf,
   parseRecord,
@@ -13,15 +11,11 @@ import {
   textOf,
 } from '#common';
 import type { FeedbackRecord, FeedbackText, RatingRecord } from '#contracts/diagnostics';
+import * as variables from '../variables.ts';
 
 const SHOWN = 20;
 const ID_MAX = 120;
 const TIME = /^\d{4}-\d{2}-\d{2}T/;
-
-function feedbackFile(): string {
-  const named = process.env.DAVUDOV_FEEDBACK_FILE?.trim();
-  return named ? path.resolve(named) : installPath('var', 'feedback', 'feedback.jsonl');
-}
 
 /**
  * Stores a rated answer when the body names a kind, else the feedback form. `appId` is what the request header says.
@@ -29,7 +23,7 @@ function feedbackFile(): string {
 export function takeFeedback(body: Record<string, unknown>, appId: string): FeedbackRecord {
   const record = isAbsent(body.kind) || body.kind === '' ? readText(body, appId) : readRating(body);
   try {
-    appendLine(feedbackFile(), record);
+    appendLine(variables.feedbackFile(), record);
   } catch (error) {
     throw new Refusal('feedback_write_failed', undefined, { detail: describeError(error) });
   }
@@ -73,7 +67,7 @@ function limited(value: unknown, characters: number): string | null {
 
 /** The newest records first. Damaged lines are counted all the same. */
 export function recentFeedback(): { total: number; items: FeedbackRecord[] } {
-  const lines = [...eachTextLine(feedbackFile())];
+  const lines = [...eachTextLine(variables.feedbackFile())];
   const newest = lines.slice(-SHOWN).reverse();
   const items = newest.flatMap((line) => parseRecord<FeedbackRecord>(line) ?? []);
   return { total: lines.length, items };

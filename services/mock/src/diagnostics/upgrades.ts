@@ -1,11 +1,12 @@
-import { describeError, documentStore, installPath, isRecord, newestFirst } from '#common';
+import { describeError, documentStore, isRecord, newestFirst } from '#common';
 import type { UpgradeRecord } from '#contracts/diagnostics';
+import * as variables from '../variables.ts';
 import type { BuildInfo } from './version.ts';
 
 const listIn = (found: unknown = []): unknown[] | null => (Array.isArray(found) ? found : null);
 
 const historyFile = () =>
-  documentStore(process.env.DAVUDOV_VERSION_HISTORY || installPath('var', 'version-history.json'), listIn, {
+  documentStore(variables.versionHistoryFile(), listIn, {
     damaged: 'set-aside',
   });
 

@@ -1,9 +1,10 @@
 import { type FetchResult, withoutSlash } from '#common';
 import { servicesConfig } from '#profile';
+import * as variables from '../variables.ts';
 
 /** The market that apps are published in; empty while none is set up. */
 export function marketBase(): string {
-  return servicesConfig().center.base || withoutSlash(process.env.MARKET_BASE?.trim() ?? '');
+  return servicesConfig().center.base || withoutSlash(variables.marketBase());
 }
 
 /** Why the market gave no answer, in words for the user. */

@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, isRecord, readJson, replaceFile, textOf, withoutSlash } from '#common';
+import { isRecord, readJson, replaceFile, textOf, withoutSlash } from '#common';
+import * as variables from '../variables.ts';
 import { marketBase } from './base.ts';
 
 /**
@@ -22,8 +23,7 @@ export interface DevSession {
 
 const LIFETIME_MS = 7 * 86_400_000;
 
-const sessionFile = () =>
-  process.env.DAVUDOV_MARKET_SESSION?.trim() || installPath('var', 'market', 'dev-session.json');
+const sessionFile = variables.developerSessionFile;
 
 /** Serves where the file can't be written. */
 let inMemory: DevSession | null = null;

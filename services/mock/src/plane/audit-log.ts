@@ -1,10 +1,10 @@
 import { type AuditLog, createAuditLog } from '#audit';
-import { installPath } from '#common';
+import * as variables from '../variables.ts';
 
 let log: AuditLog | undefined;
 
 export function auditFile(): string {
-  return process.env.AUDIT_FILE || installPath('var', 'audit', 'audit.jsonl');
+  return variables.auditFile();
 }
 
 /** The gateway's one audit log, for everything that it records. Two over the same file would break its chain. */

@@ -4,6 +4,7 @@ import { DataKeyError } from '#dataauth';
 import { servicesConfig } from '#profile';
 import { type Answer, answer } from '#server';
 import { reasonForm, statusForm } from '../http.ts';
+import * as variables from '../variables.ts';
 
 const NOT_CONFIGURED_MESSAGE =
   '本机未配置数据服务：请登录Tarnello 账号，或在 设置 → 工程与服务 填写数据服务地址与 DataAPIKEY';
@@ -48,5 +49,5 @@ export function callFailure(error: unknown): Answer<never> {
 
 function dataServiceMissing(): boolean {
   const { configured, data } = servicesConfig();
-  return !configured && !data.apiKey && !process.env.DATA_API_KEY;
+  return !configured && !data.apiKey && !variables.dataKey('DATA_API_KEY');
 }

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { CallContext } from '#capability';
 import { textOf } from '#common';
 import { DataKeyError, resolveKey } from '#dataauth';
+import * as variables from '../variables.ts';
 
 /** The app that makes a call, by its key. Its own word counts only where old clients are still let in. */
 export async function appContext(
@@ -13,7 +14,7 @@ export async function appContext(
     return { appId, keyId, dataGrant, dataGrantEnded, auth: 'key' };
   }
   const claimed = textOf(req.headers['x-app-id']);
-  if (claimed && process.env.AUTH_LEGACY_APPID === '1') {
+  if (claimed && variables.believesAppIds()) {
     return { appId: claimed, keyId: null, dataGrant: null, auth: 'legacy' };
   }
   const hint = 'x-app-id 自证已废弃（如确需迁移期兼容请设 AUTH_LEGACY_APPID=1）';
@@ -23,7 +24,7 @@ export async function appContext(
 /** How far calls go without an approver. It comes from this process's environment alone, never from a request. */
 export function permissionTier(): Pick<CallContext, 'permission' | 'permissionTrusted'> {
   return {
-    permission: process.env.CAP_PERMISSION?.trim().toLowerCase() || 'standard',
-    permissionTrusted: process.env.CAP_PERMISSION_TRUSTED === '1',
+    permission: variables.permission(),
+    permissionTrusted: variables.isPermissionTrusted(),
   };
 }

@@ -1,12 +1,10 @@
-import path from 'node:path';
 import { createCapabilityService, seedDemoAuthz, TEMPLATE_PUMP } from '#capability';
+import * as variables from '../variables.ts';
 import { getAuditLog } from './audit-log.ts';
-
-const SHIPPED_CATALOGUE = path.join(import.meta.dirname, '..', 'real', 'capabilities-06-07.json');
 
 /** The gateway's one way to the station's equipment while no data service is configured. */
 export const SERVICE = createCapabilityService({
-  capabilityFile: process.env.CAPABILITY_FILE || SHIPPED_CATALOGUE,
+  capabilityFile: variables.capabilityFile(),
   audit: getAuditLog(),
-  authz: { data: seedDemoAuthz(process.env.DAVUDOV_DEMO === '1' ? [TEMPLATE_PUMP] : []) },
+  authz: { data: seedDemoAuthz(variables.isDemo() ? [TEMPLATE_PUMP] : []) },
 });

@@ -13,6 +13,7 @@ import {
   previewText,
 } from '../outcomes/artifact-access.ts';
 import { cleanUpArtifacts } from '../outcomes/artifact-cleanup.ts';
+import * as variables from '../variables.ts';
 
 export const routes = routeGroup({ envelope: bareForm }, [
   route('GET', '/artifacts/:id', {}, async ({ params }) =>
@@ -84,7 +85,7 @@ function fileHeaders({ file }: FoundArtifact, disposition: 'inline' | 'attachmen
 
 /** The desktop host holds the token. No page ever learns it. */
 function desktopHost({ req }: RouteContext): void {
-  const token = process.env.DAVUDOV_LOCAL_TOKEN;
+  const token = variables.desktopToken();
   if (!token) throw new Refusal('locate_disabled', '本机打开能力未启用（Web 形态不支持）');
   if (!isLoopbackAddress(req.socket.remoteAddress)) throw new Refusal('forbidden', '只允许本机调用');
   if (!sameSecret(textOf(req.headers['x-davudov-local-token']), token)) {

@@ -11,6 +11,7 @@ import { runTurn } from '../chat/turn/run.ts';
 import { createJob, eventText, findRunningDuplicate, pipeJobEvents } from '../chat-jobs.ts';
 import { featureForm, sseHeaders } from '../http.ts';
 import { listSkills } from '../settings/skills.ts';
+import * as variables from '../variables.ts';
 
 const PLAIN_MESSAGE_MAX = 2000;
 /** A turn carries the text that was read in its images, and whole logs that were pasted. */
@@ -78,7 +79,7 @@ function chatHealth(): ChatHealth {
     dshBundled: exists && source === 'bundled',
     model: model || 'default',
     baseUrlConfigured: Boolean(baseUrl),
-    ...(process.env.DAVUDOV_DEMO === '1' && { demo: true }),
+    ...(variables.isDemo() && { demo: true }),
     tools: [
       'device_list',
       'device_get_properties',

@@ -13,6 +13,7 @@ import {
   scheduleDamage,
   upsertSchedule,
 } from '../schedule-store.ts';
+import * as variables from '../variables.ts';
 
 const PROMPT_MAX = 4000;
 
@@ -34,7 +35,7 @@ export function scheduleSettings(): { enabled: boolean; timezone: string } {
 export function listTasks(): ScheduleList {
   const { enabled, timezone } = scheduleSettings();
   const items = loadSchedules().items.map(taskView);
-  const storePath = process.env.DAVUDOV_SCHEDULES_FILE || 'var/schedules.json';
+  const storePath = variables.schedulesFile() || 'var/schedules.json';
   return { enabled, timezone, items, runner: runnerState(), storePath, ...scheduleDamage() };
 }
 

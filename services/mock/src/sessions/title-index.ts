@@ -1,5 +1,6 @@
 import fs from 'node:fs';
-import { appendLine, cutUnits, installPath, parseRecord } from '#common';
+import { appendLine, cutUnits, parseRecord } from '#common';
+import * as variables from '../variables.ts';
 
 /**
  * The index of session titles: a log that knows what neither the database nor the agent runtime's files tell, namely
@@ -67,7 +68,7 @@ export function recordDeletion(sessionId: string): void {
 }
 
 /** Gateways with a chat database each over one install want an index each: every list shows what its index names. */
-const indexFile = () => process.env.DAVUDOV_SESSION_INDEX || installPath('var', 'sessions', 'index.jsonl');
+const indexFile = variables.sessionIndexFile;
 
 function write(entry: Omit<SessionIndexEntry, 'updatedAt'> & { deleted?: true }): void {
   appendLine(indexFile(), { ...entry, updatedAt: Date.now() });

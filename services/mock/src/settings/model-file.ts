@@ -1,6 +1,7 @@
 import { documentStore, installPath, isRecord, textOf } from '#common';
 import type { KeyView } from '#contracts/settings';
 import { resolveApiKey } from '#runtime';
+import * as variables from '../variables.ts';
 
 export const DEFAULT_MODEL = 'deepseek-flash';
 
@@ -27,5 +28,5 @@ export function settingsKey(): { key: string; source: KeyView['keySource'] } {
   const saved = modelFile().read().apiKey;
   if (saved && !saved.startsWith('<')) return { key: saved, source: 'config' };
   const key = resolveApiKey();
-  return { key, source: process.env.DEEPSEEK_API_KEY?.trim() ? 'env' : key ? 'machine' : 'none' };
+  return { key, source: variables.modelKey() ? 'env' : key ? 'machine' : 'none' };
 }

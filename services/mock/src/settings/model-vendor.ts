@@ -1,9 +1,10 @@
 import { fetchJson, isRecord, withoutSlash } from '#common';
 import { modelLists } from '#contracts/model-endpoints';
+import * as variables from '../variables.ts';
 
 /** The model vendor's official address, which serves wherever the settings name no other endpoint. */
 export function vendorBase(): string {
-  return withoutSlash(process.env.MODEL_VENDOR_BASE || 'https://api.deepseek.com');
+  return withoutSlash(variables.modelVendor());
 }
 
 /**

@@ -4,6 +4,7 @@ import { fetchJson, installPath, installRoot, withoutSecrets } from '#common';
 import type { Workbench, WorkbenchStatus } from '#contracts/settings';
 import { ensureFolder, gatewayBase } from '#profile';
 import { bundledDsh, fixedPatch, patchFiles, resolveApiKey, resolveNode } from '#runtime';
+import * as variables from '../variables.ts';
 
 const START_LIMIT_MS = 45_000;
 const ANSWER_LIMIT_MS = 4000;
@@ -64,7 +65,7 @@ async function startWorkbench(): Promise<Workbench> {
 function spawnWorkbench(entry: string, patch: string): ChildProcess {
   const home = installPath('dsh-home');
   ensureFolder(home);
-  const port = process.env.DSH_WEB_PORT || '0';
+  const port = variables.workbenchPort();
   const args = [entry, '--profile', 'web', '--patch', patch, '--no-open', '--port', port];
   return spawn(resolveNode(), args, {
     cwd: installRoot(),

@@ -2,6 +2,7 @@ import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import { describeError, Refusal } from '#common';
 import type { MessageRow } from '#contracts/sessions';
+import * as variables from '../variables.ts';
 import { ChatStore } from './chat-store.ts';
 import { chatDbPath } from './paths.ts';
 import type { StoreBackend } from './records.ts';
@@ -105,6 +106,6 @@ export function sqliteAvailable(): boolean {
   return backendOf() === 'sqlite' && isBuiltin('node:sqlite');
 }
 
-function backendOf(named = process.env.DAVUDOV_CHAT_STORE_BACKEND): StoreBackend['kind'] {
+function backendOf(named = variables.chatBackend()): StoreBackend['kind'] {
   return named?.trim().toLowerCase() === 'jsonl' ? 'jsonl' : 'sqlite';
 }

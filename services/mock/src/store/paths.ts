@@ -2,11 +2,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { installPath } from '#common';
 import { userDataRoot } from '#profile';
+import * as variables from '../variables.ts';
 
 /** The chat database lies with the user, not with the program, so that it outlives an installation. */
 export function chatDbPath(): string {
-  const named = process.env.DAVUDOV_CHAT_DB;
-  return named ? path.resolve(named) : path.join(userDataRoot(), 'chat', 'davudov-chat.db');
+  return variables.chatDatabaseFile();
 }
 
 /**

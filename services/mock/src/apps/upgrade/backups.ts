@@ -1,7 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { installPath, isRecord, readJson } from '#common';
+import { isRecord, readJson } from '#common';
 import type { AppBackup, AppBackupMeta } from '#contracts/apps';
+import * as variables from '../../variables.ts';
 import { foldersIn, safeName } from '../folders.ts';
 import { buildFolder, copyFolder, putInPlace } from '../swap.ts';
 import type { LocalApp } from './local-app.ts';
@@ -9,8 +10,7 @@ import type { LocalApp } from './local-app.ts';
 const MARK = '_backup.json';
 
 function backupRoot(): string {
-  const named = process.env.APP_BACKUP_DIR?.trim();
-  return named ? path.resolve(named) : installPath('var', 'apps-backup');
+  return variables.appBackupFolder();
 }
 
 /** Under which name a version is kept. */

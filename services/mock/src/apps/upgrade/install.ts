@@ -5,6 +5,7 @@ import { asRecord, describeError, type FetchResult, isInside, textOf, transfer }
 import type { Upgrade } from '#contracts/app-work';
 import type { AppManifest } from '#contracts/apps';
 import { marketTokenFor } from '../../accounts/market-session.ts';
+import * as variables from '../../variables.ts';
 import { inTurn, safeName } from '../folders.ts';
 import { buildApp, putAppInPlace } from '../swap.ts';
 import { snapshot } from './backups.ts';
@@ -20,7 +21,7 @@ type Refused = Extract<Upgrade, { ok: false }>;
 export async function upgradeApp(name: string, wantedAppId = ''): Promise<Upgrade> {
   const app = readLocalApp(name);
   if (!app) return refuse('app_not_found', `工作区里没有应用：${safeName(name)}`);
-  const trust = process.env.APP_UPDATE_TRUST_PUB?.trim();
+  const trust = variables.appTrustKey();
   if (!trust) return refuse('trust_not_configured', '未配置 APP_UPDATE_TRUST_PUB，拒绝安装未验证的包（fail-closed）');
   const appId = wantedAppId || app.appId;
   const found = await latestPublished(appId);

@@ -5,6 +5,7 @@ import { devKeyFor } from '#dataauth';
 import { servicesConfig } from '#profile';
 import { askStream, type TurnOptions } from '#runtime';
 import type { ChatJob } from '../../chat-jobs.ts';
+import * as variables from '../../variables.ts';
 import type { TurnOutcomes } from './outcomes.ts';
 import { buildPrompt } from './prompt.ts';
 import type { Turn } from './request.ts';
@@ -50,7 +51,7 @@ export async function askAgent(
 export async function dataKeyFor(appId: string): Promise<string> {
   const { configured, data } = servicesConfig();
   if (configured) return data.apiKey;
-  return process.env.DATA_API_KEY || (await devKeyFor(appId)) || '';
+  return variables.dataKey('DATA_API_KEY') || (await devKeyFor(appId)) || '';
 }
 
 /** A cancel that comes while no run exists yet has nothing to stop, so none may start after it. */

@@ -5,6 +5,7 @@ import { type ContinueContext, normalizeContinue, userTextForContinue } from '..
 import { extractAttachments, normalizeAttachments, storeUserText, titleForUserMessage } from '../../chat-display.ts';
 import { labelOf, marksOf, markUserText, type SourceMarks } from '../../chat-marks.ts';
 import { normalizePlanContext, normalizePlanFlag, PLAN_CONTEXT_MAX } from '../../chat-plan.ts';
+import * as variables from '../../variables.ts';
 import { accepted } from './field-fault.ts';
 
 export const QUOTE_MAX = 2000;
@@ -79,7 +80,7 @@ export function readTurn(body: Record<string, unknown>, requester: Requester): T
     ...plugins,
     skills,
     permission: textOf(body.permission) || 'standard',
-    fileAccess: body.fileAccess === 'full' && process.env.DAVUDOV_FULL_FILE_ACCESS === '1' ? 'full' : 'workspace',
+    fileAccess: body.fileAccess === 'full' && variables.allowsFullFileAccess() ? 'full' : 'workspace',
   };
 }
 
