@@ -18,8 +18,11 @@ async function startProject(t: TestContext) {
   const [data, environments] = [await startDataService(t), await startEnvironments(t)];
   const market = await startMarket(t, { data, environments });
   const settings = {
-    ...{ DATA_BASE: data.url, DATA_APIKEY: data.issue('client', [PUMP, 'other'], 'dev').key },
-    ...{ ENV_BASE: environments.url, ENV_TOKEN: environments.token, MARKET_BASE: market.url },
+    DATA_BASE: data.url,
+    DATA_APIKEY: data.issue('client', [PUMP, 'other'], 'dev').key,
+    ENV_BASE: environments.url,
+    ENV_TOKEN: environments.token,
+    MARKET_BASE: market.url,
   };
   setEnv(t, settings); // the page server runs in this process
   const client = await startClient(t, settings);

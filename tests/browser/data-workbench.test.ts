@@ -243,8 +243,13 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
 /** The market as this page sees it: it knows who is signed in, and adds the service's token to each call. */
 async function startDoor(t: TestContext, service: TestDataService) {
   const wish: Partial<AppKeyRequest> = {
-    ...{ id: 'req_1', appId: 'pump-watch', requester: 'dev@station.example', purpose: '远程启停', days: 30 },
-    ...{ status: 'pending', createdAt: new Date().toISOString() },
+    id: 'req_1',
+    appId: 'pump-watch',
+    requester: 'dev@station.example',
+    purpose: '远程启停',
+    days: 30,
+    status: 'pending',
+    createdAt: new Date().toISOString(),
     dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }],
   };
   const api: Record<string, () => object> = {

@@ -191,9 +191,12 @@ async function startStation(t: TestContext) {
   const dev = await developer(market, 'dev@example.com');
   await environments.create({ name: '联调', appId: 'pump', ownerId: dev.id });
   const web = await startWebClient(t, {
-    ...{ WEB_AUTH_TOKEN: TOKEN, CENTER_BASE: market.url },
-    ...{ DATA_BASE: data.url, DATA_APIKEY: app['x-data-api-key'] },
-    ...{ ENV_BASE: environments.url, ENV_TOKEN },
+    WEB_AUTH_TOKEN: TOKEN,
+    CENTER_BASE: market.url,
+    DATA_BASE: data.url,
+    DATA_APIKEY: app['x-data-api-key'],
+    ENV_BASE: environments.url,
+    ENV_TOKEN,
   });
   return { data, market, environments, web };
 }

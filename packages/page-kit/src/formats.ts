@@ -59,8 +59,13 @@ export function exactTime(time: string | number | null | undefined): string {
 }
 
 const EXACT_TIME = new Intl.DateTimeFormat('zh-CN', {
-  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
-  ...{ hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' },
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h23',
 });
 
 /** A number of bytes as `512 B`, `1.5 KB` or `300.0 MB`; a dash when it is none. */

@@ -22,8 +22,10 @@ async function installedClient(t: TestContext, name: string) {
   const env = {
     DAVUDOV_USERDATA: at('张 三'),
     DAVUDOV_WORKSPACE: at('工作 区'),
-    ...{ MOCK_PORT: String(ports.gateway), WEB_PORT: String(ports.pages) },
-    ...{ DAVUDOV_MOCK_PORT: String(ports.gateway), DAVUDOV_WEB_PORT: String(ports.pages) },
+    MOCK_PORT: String(ports.gateway),
+    WEB_PORT: String(ports.pages),
+    DAVUDOV_MOCK_PORT: String(ports.gateway),
+    DAVUDOV_WEB_PORT: String(ports.pages),
   };
   const output = path.join(folder, 'output');
   const start = (args: string[], more: Record<string, string> = {}) =>

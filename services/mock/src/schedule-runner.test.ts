@@ -25,9 +25,22 @@ const NINE = Date.UTC(2026, 11, 10, 1);
 
 function task(changes: Partial<ScheduleItem> = {}): ScheduleItem {
   return {
-    ...{ id: 's1', name: '巡检', prompt: '看看水泵', kind: 'cron', expression: '0 9 * * *', timezone: 'Asia/Shanghai' },
-    ...{ enabled: true, createdAt: 1, updatedAt: 1, nextAt: NINE, lastRunAt: 0, lastStatus: '', lastResult: '' },
-    ...{ anchorAt: 1, pending: null, missed: null },
+    id: 's1',
+    name: '巡检',
+    prompt: '看看水泵',
+    kind: 'cron',
+    expression: '0 9 * * *',
+    timezone: 'Asia/Shanghai',
+    enabled: true,
+    createdAt: 1,
+    updatedAt: 1,
+    nextAt: NINE,
+    lastRunAt: 0,
+    lastStatus: '',
+    lastResult: '',
+    anchorAt: 1,
+    pending: null,
+    missed: null,
     ...changes,
   } as ScheduleItem;
 }

@@ -37,7 +37,9 @@ test('without a token the pages are open, and say what is set up', async (t) => 
   });
   assert.equal((await web.get(LOGIN)).status, 401);
   assert.deepEqual((await web.get('/services')).body.data, {
-    ...{ configured: true, environmentId: 'sta', mode: 'web' },
+    configured: true,
+    environmentId: 'sta',
+    mode: 'web',
     data: { base: '/data', hasApiKey: true },
     center: { base: '' },
     env: { base: '', hasToken: false },

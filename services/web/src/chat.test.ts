@@ -14,7 +14,10 @@ test('a question begins a conversation, which outlives the service', async (t) =
   assert.deepEqual(first, {
     status: 200,
     body: {
-      ...{ code: 0, message: 'success', sessionId, title: '一号泵在运行吗？' },
+      code: 0,
+      message: 'success',
+      sessionId,
+      title: '一号泵在运行吗？',
       data: {
         content: '你说：一号泵在运行吗？',
         model: 'station-model',
@@ -29,8 +32,11 @@ test('a question begins a conversation, which outlives the service', async (t) =
   assert.deepEqual(refused, {
     status: 502,
     body: {
-      ...{ code: 502, reason: 'llm_upstream_error', message: 'Incorrect API key provided: mode****3456' },
-      ...{ sessionId, title: '一号泵在运行吗？' },
+      code: 502,
+      reason: 'llm_upstream_error',
+      message: 'Incorrect API key provided: mode****3456',
+      sessionId,
+      title: '一号泵在运行吗？',
     },
   });
   await web.restart();
@@ -85,7 +91,8 @@ test('without an endpoint there is no chat, and its history is still there', asy
   assert.deepEqual(await web.send('POST', '/web/chat', 'no JSON'), {
     status: 501,
     body: {
-      ...{ code: 501, reason: 'web_llm_not_configured' },
+      code: 501,
+      reason: 'web_llm_not_configured',
       message: 'Web 版尚未配置大模型（WEB_LLM_BASE / WEB_LLM_KEY）',
     },
   });

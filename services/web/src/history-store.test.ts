@@ -34,7 +34,8 @@ function withEach(name: string, check: (t: TestContext, open: () => HistoryStore
 withEach('a conversation reads the same after a restart', async (_t, open) => {
   const store = open();
   assert.deepEqual(await store.appendMessage({ sessionId: 'wc-1', role: 'user', text: '一号泵？', at: 1000 }), {
-    ...{ id: 'wc-1', seq: 1 },
+    id: 'wc-1',
+    seq: 1,
   });
   await store.setTitleIfEmpty('wc-1', '泵');
   assert.deepEqual(await store.setTitleIfEmpty('wc-1', '另一个'), { ok: true, changed: false });
@@ -47,7 +48,10 @@ withEach('a conversation reads the same after a restart', async (_t, open) => {
 
   const again = open();
   assert.deepEqual(await again.getSession('wc-1'), {
-    ...{ id: 'wc-1', title: '泵', createdAt: 1000, updatedAt: 3000 },
+    id: 'wc-1',
+    title: '泵',
+    createdAt: 1000,
+    updatedAt: 3000,
     messages: [
       { role: 'user', text: '一号泵？', at: 1000 },
       { role: 'assistant', text: '', at: 3000, status: 'failed', error: '超时' },

@@ -22,8 +22,10 @@ async function startWays(t: TestContext, env: Record<string, string> = {}) {
       res.writeHead(req.url!.includes('teapot') ? 418 : 200).end(by);
     });
   const web = await startWebClient(t, {
-    ...{ DATA_BASE: await upstream('data'), DATA_APIKEY: 'data-key' },
-    ...{ ENV_BASE: await upstream('env'), ENV_TOKEN: 'env-token' },
+    DATA_BASE: await upstream('data'),
+    DATA_APIKEY: 'data-key',
+    ENV_BASE: await upstream('env'),
+    ENV_TOKEN: 'env-token',
     CENTER_BASE: await upstream('market'),
     ...env,
   });
@@ -121,7 +123,8 @@ test('a published app runs for everybody, and as a stranger here', async (t) => 
 
 test('a service that is away is named', async (t) => {
   const web = await startWebClient(t, {
-    ...{ DATA_BASE: `http://127.0.0.1:${await freePort()}`, ENV_BASE: 'no address' },
+    DATA_BASE: `http://127.0.0.1:${await freePort()}`,
+    ENV_BASE: 'no address',
   });
   const says = async (address: string) => {
     const { status, body } = await web.get(address);

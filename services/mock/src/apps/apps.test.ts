@@ -28,9 +28,16 @@ test('the list shows every folder as what it holds, the one changed last first',
   const bare = (name: string) => ({ ...none, name, appId: name, type: 'web', dataKeyId: null, dataKeySource: null });
   assert.deepEqual(apps, [
     {
-      ...{ ...bare('card'), type: 'arkts', entry: 'Index.ets', files: 2, sizeKB: 3, updatedAt: 3_000_000 },
-      ...{ manifest: { entry: 'Index.ets', dataKeyId: 'k_1' }, hasManifest: true },
-      ...{ dataKeyId: 'k_1', dataKeySource: 'app' },
+      ...bare('card'),
+      type: 'arkts',
+      entry: 'Index.ets',
+      files: 2,
+      sizeKB: 3,
+      updatedAt: 3_000_000,
+      manifest: { entry: 'Index.ets', dataKeyId: 'k_1' },
+      hasManifest: true,
+      dataKeyId: 'k_1',
+      dataKeySource: 'app',
     },
     { ...bare('loose'), entry: 'b.HTM', files: 2, sizeKB: 0, updatedAt: 2_000_000 },
     { ...bare('damaged'), entry: null, files: 1, sizeKB: 0, updatedAt: 1_000_000 },
@@ -52,8 +59,12 @@ test('an app begins as a template, under an identity of its own', async (t) => {
   const made = await create('pump-card', 'East Pump');
   const folder = path.join(gateway.workspace, 'apps/East Pump');
   assert.deepEqual(made.body.data, {
-    ...{ name: 'East Pump', appId: 'east-pump', path: folder },
-    ...{ inheritedKeyId: 'k_project', marketChecked: true, warning: null },
+    name: 'East Pump',
+    appId: 'east-pump',
+    path: folder,
+    inheritedKeyId: 'k_project',
+    marketChecked: true,
+    warning: null,
   });
   const { appId, dataKeyId, name } = readJsonIn(gateway, 'East Pump');
   assert.deepEqual({ appId, dataKeyId, name }, { appId: 'east-pump', dataKeyId: 'k_project', name: '水泵监控卡片' });
@@ -77,8 +88,14 @@ test('an app begins as a template, under an identity of its own', async (t) => {
 });
 
 const uploaded = {
-  ...{ appId: 'pump-a', version: '0.0.1', owner: 'somebody@x', status: 'published' as const },
-  ...{ uploadedAt: '2027-01-01', reviews: [], bytes: Buffer.from('x'), manifest: { name: 'x', version: '0.0.1' } },
+  appId: 'pump-a',
+  version: '0.0.1',
+  owner: 'somebody@x',
+  status: 'published' as const,
+  uploadedAt: '2027-01-01',
+  reviews: [],
+  bytes: Buffer.from('x'),
+  manifest: { name: 'x', version: '0.0.1' },
 };
 
 test('an identity is judged here and at the market, and an adopted one counts as it was adopted', async (t) => {

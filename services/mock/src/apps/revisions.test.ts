@@ -89,8 +89,14 @@ test('adopting freezes the newest revision under a rising version and one identi
   for (const [version, more, ...expected] of steps) assert.deepEqual(await adopt(gateway, version, more), expected);
   const { history, at, ...ledger } = readJsonIn(gateway, 'pump', 'adopted.json');
   assert.deepEqual(ledger, {
-    ...{ appId: 'pump-a', name: '东泵', version: '1.0.10', rev: 1 },
-    ...{ category: null, description: '一号', audience: 'self', by: 'local' },
+    appId: 'pump-a',
+    name: '东泵',
+    version: '1.0.10',
+    rev: 1,
+    category: null,
+    description: '一号',
+    audience: 'self',
+    by: 'local',
   });
   assert.deepEqual(
     history.map(({ version, rev }: { version: string; rev: number }) => [version, rev]),
@@ -107,8 +113,14 @@ test('adopting freezes the newest revision under a rising version and one identi
   const both = await Promise.all([adopt(gateway, '2.0.0'), adopt(gateway, '2.0.0')]);
   assert.deepEqual(both.map(([status]) => status).sort(), [200, 409]);
   market.versions.push({
-    ...{ appId: 'fan', version: '0.0.1', owner: 'other@x', status: 'published', uploadedAt: '2027-01-01' },
-    ...{ reviews: [], bytes: Buffer.from('x'), manifest: { name: 'x', version: '0.0.1' } },
+    appId: 'fan',
+    version: '0.0.1',
+    owner: 'other@x',
+    status: 'published',
+    uploadedAt: '2027-01-01',
+    reviews: [],
+    bytes: Buffer.from('x'),
+    manifest: { name: 'x', version: '0.0.1' },
   });
   writeApp(gateway, 'fan', { 'index.html': 'x' });
   const refused = await gateway.send('POST', '/apps/fan/adopt', { version: '0.0.1' });

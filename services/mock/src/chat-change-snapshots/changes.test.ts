@@ -102,8 +102,15 @@ test('of the files beyond the most that are kept all lines are new', async (t) =
 });
 
 const CHANGE: ChangeEntry = {
-  ...{ relPath: 'a.md', kind: 'markdown', status: 'modified', add: 1, del: 1, sizeBefore: 2, sizeAfter: 2 },
-  ...{ before: 'a\n', after: 'b\n' },
+  relPath: 'a.md',
+  kind: 'markdown',
+  status: 'modified',
+  add: 1,
+  del: 1,
+  sizeBefore: 2,
+  sizeAfter: 2,
+  before: 'a\n',
+  after: 'b\n',
 };
 
 test('a session keeps the records of its last three turns', (t) => {

@@ -11,8 +11,12 @@ export async function updateView(version?: string, platform?: string): Promise<U
   const current = version || buildInfo().version || '0.0.0';
   if (!config.enabled) return { state: 'idle', enabled: false, current, latest: null, checkedAt: Date.now() };
   const result = await checkForUpdate({
-    ...{ current, platform: platform || undefined, timeoutMs: FEED_LIMIT_MS },
-    ...{ config, feeds: config.feed, rejected },
+    current,
+    platform: platform || undefined,
+    timeoutMs: FEED_LIMIT_MS,
+    config,
+    feeds: config.feed,
+    rejected,
   });
   const { checkedAt } = result;
   if (result.ok) {

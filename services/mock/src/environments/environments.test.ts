@@ -10,7 +10,14 @@ import { freePort, serve } from '#tests/support';
 import { startPublisher } from '../apps/apps.fixture.ts';
 
 const vm = (id: string, appId: string, rest: Partial<EnvironmentRecord> = {}): EnvironmentRecord => ({
-  ...{ id, name: id, appId, appVersion: '0.0.1', envType: 'test', status: 'running', port: null, ownerId: null },
+  id,
+  name: id,
+  appId,
+  appVersion: '0.0.1',
+  envType: 'test',
+  status: 'running',
+  port: null,
+  ownerId: null,
   ...rest,
 });
 

@@ -128,7 +128,9 @@ test('an app is granted nodes of the catalogue, shows what it used of them, and 
   assert.deepEqual([calls, denied, grantCount], [2, 1, 2]);
   assert.ok(Date.parse(lastUsedAt) > Date.now() - 60_000);
   assert.deepEqual(used[0], {
-    ...{ system: 'BAS', deviceType: 'pump', dataDomain: 'runStatus' },
+    system: 'BAS',
+    deviceType: 'pump',
+    dataDomain: 'runStatus',
     calls: 1,
     denied: 0,
     granted: true,

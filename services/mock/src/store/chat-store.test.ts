@@ -48,9 +48,20 @@ inBoth('the first turn of a new session moves to the session once it has its id'
   assert.deepEqual(
     { ...session, updatedAt: 0 },
     {
-      ...{ id: S, title: '看看水泵', appId: 'demo-app', mode: 'brief', cwd: '/w', source: 'local', folderId: '' },
-      ...{ createdAt: 5000, updatedAt: 0, lastMessageAt: 5000 },
-      ...{ messageCount: 2, userCount: 1, assistantCount: 1, failedCount: 1 },
+      id: S,
+      title: '看看水泵',
+      appId: 'demo-app',
+      mode: 'brief',
+      cwd: '/w',
+      source: 'local',
+      folderId: '',
+      createdAt: 5000,
+      updatedAt: 0,
+      lastMessageAt: 5000,
+      messageCount: 2,
+      userCount: 1,
+      assistantCount: 1,
+      failedCount: 1,
     },
   );
   const message = await store.getMessage(answer.id);

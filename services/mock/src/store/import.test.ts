@@ -40,7 +40,13 @@ inBoth('a session of before is taken over once, and what came since is added', a
   write(dir, S, [HEADER, title, user('看看'), agent(''), agent('两台')]);
   const first = await store.importDshSessions({ dir, now: 77 });
   assert.deepEqual(first, {
-    ...{ dir, scanned: 1, imported: 1, skipped: 0, messages: 2, newMessages: 2, alreadyDone: false },
+    dir,
+    scanned: 1,
+    imported: 1,
+    skipped: 0,
+    messages: 2,
+    newMessages: 2,
+    alreadyDone: false,
   });
   const session = await store.getSession(S);
   assert.deepEqual([session?.title, session?.source, session?.createdAt], ['水泵 巡检', 'dsh', 1000]);

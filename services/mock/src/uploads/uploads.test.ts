@@ -21,8 +21,12 @@ test('an attachment lands in the workspace and comes back for display', async (t
   const stored = path.basename(data.relPath);
   assert.match(stored, /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-泵 房_a_b_.png$/);
   assert.deepEqual(data, {
-    ...{ name: '泵 房_a_b_.png', relPath: `uploads/${stored}`, path: path.join(gateway.workspace, 'uploads', stored) },
-    ...{ size: 5, mime: 'application/octet-stream', kind: 'image' },
+    name: '泵 房_a_b_.png',
+    relPath: `uploads/${stored}`,
+    path: path.join(gateway.workspace, 'uploads', stored),
+    size: 5,
+    mime: 'application/octet-stream',
+    kind: 'image',
   });
   const shown = await serve(stored);
   assert.deepEqual([await shown.text(), shown.headers.get('content-type')], ['image', 'image/png']);

@@ -148,7 +148,9 @@ function addInOrder(messages: Held['messages'], message: Held['messages'][number
 
 function messageOf({ role, text, at, status, error, model }: MessageRecord): WebChatMessage {
   return {
-    ...{ role, text, at },
+    role,
+    text,
+    at,
     ...(status && status !== 'ok' && { status }),
     ...(error && { error }),
     ...(model && { model }),

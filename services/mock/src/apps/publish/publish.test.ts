@@ -14,9 +14,16 @@ const pack = (gateway: TestGateway, name: string, named = {}) => gateway.send('P
 test('a package holds the app in a fixed order, and the same files give the same bytes', async (t) => {
   const gateway = await startGateway(t, { DAVUDOV_SYSTEM_KEY_ID: 'k_project' });
   writeApp(gateway, 'pump', {
-    ...{ 'app.json': { version: '1.2.0', capabilities: ['device_list', 'device_get_properties', 'x_y'], note: 7 } },
-    ...{ 'manifest.json': 'old', 'adopted.json': {}, 'tests/shot.png': 'x', '.revisions/index.json': '{}' },
-    ...{ 'Zebra.js': 'z', 'a.js': 'a', 'index.html': '<p>', 'docs/app.json': '{}', '数据.csv': '1' },
+    'app.json': { version: '1.2.0', capabilities: ['device_list', 'device_get_properties', 'x_y'], note: 7 },
+    'manifest.json': 'old',
+    'adopted.json': {},
+    'tests/shot.png': 'x',
+    '.revisions/index.json': '{}',
+    'Zebra.js': 'z',
+    'a.js': 'a',
+    'index.html': '<p>',
+    'docs/app.json': '{}',
+    '数据.csv': '1',
   });
   const first = (await pack(gateway, 'pump')).body.data;
   const { file, manifest, sha256: digest } = first;
@@ -28,9 +35,15 @@ test('a package holds the app in a fixed order, and the same files give the same
   assert.deepEqual(zip.names.slice(5), ['数据.csv']);
   assert.deepEqual(readJsonEntry(zip, 'manifest.json'), manifest);
   assert.deepEqual(manifest, {
-    ...{ version: '1.2.0', capabilities: ['device_list', 'device_get_properties', 'x_y'], note: 7 },
-    ...{ appId: 'pump', name: 'pump', type: 'web', entry: 'index.html' },
-    ...{ requestedCapabilities: ['device.list', 'device.get_properties', 'x_y'], dataKeyId: 'k_project' },
+    version: '1.2.0',
+    capabilities: ['device_list', 'device_get_properties', 'x_y'],
+    note: 7,
+    appId: 'pump',
+    name: 'pump',
+    type: 'web',
+    entry: 'index.html',
+    requestedCapabilities: ['device.list', 'device.get_properties', 'x_y'],
+    dataKeyId: 'k_project',
   });
   fs.rmSync(file);
   await pack(gateway, 'pump');
@@ -98,7 +111,10 @@ test('a submission carries the adopted version to the market and is written down
   assert.deepEqual([sent!.appId, sent!.version, sent!.status, sent!.owner], ['pump-a', '0.0.2', 'review', 'dev@x']);
   const { submittedAt, ...written } = readJsonIn(gateway, 'pump', 'adopted.json').market;
   assert.deepEqual(written, {
-    ...{ version: '0.0.2', sha256: sha256(sent!.bytes), status: 'review', marketBase: market.url },
+    version: '0.0.2',
+    sha256: sha256(sent!.bytes),
+    status: 'review',
+    marketBase: market.url,
   });
   assert.ok(Date.parse(submittedAt));
   assert.deepEqual(await submit(), [409, 409, 'version_locked']);
@@ -187,7 +203,9 @@ test('a script publishes with credentials of its own, and the operator’s key s
   fs.writeFileSync(path.join(folder, 'sign.pem'), keys.privatePem);
   fs.writeFileSync(path.join(folder, 'trust.pem'), keys.publicPem);
   const gateway = await startGateway(t, {
-    ...{ MARKET_BASE: market.url, MARKET_TOKEN: 'operator', APP_SIGN_KEY: path.join(folder, 'sign.pem') },
+    MARKET_BASE: market.url,
+    MARKET_TOKEN: 'operator',
+    APP_SIGN_KEY: path.join(folder, 'sign.pem'),
   });
   writeApp(gateway, 'pump', { 'index.html': '1' });
   const publish = (body: object) => gateway.send('POST', '/apps/pump/publish', body);

@@ -28,7 +28,12 @@ function offer(market: MarketDouble, version: string, files: Record<string, stri
   const about = { appId: 'pump-a', name: '水泵', version, entry: 'index.html', requestedCapabilities: [], ...manifest };
   const all = { 'manifest.json': JSON.stringify(about), ...files };
   market.versions.push({
-    ...{ appId: 'pump-a', version, owner: 'dev@x', status: 'published', reviews: [], manifest: about },
+    appId: 'pump-a',
+    version,
+    owner: 'dev@x',
+    status: 'published',
+    reviews: [],
+    manifest: about,
     uploadedAt: new Date(Date.UTC(2027, 0, ++uploads)).toISOString(),
     bytes: buildZip(Object.entries(all).map(([name, data]) => ({ name, data: Buffer.from(data) }))),
   });
@@ -54,8 +59,16 @@ test('an upgrade installs what was published last, and a rollback returns to exa
   assert.deepEqual(seen(), ['1.0.9', 'nine']);
   assert.deepEqual(fs.readdirSync(folder).sort(), ['app.json', 'index.html', 'manifest.json']);
   assert.deepEqual(readJsonIn(gateway, 'pump'), {
-    ...{ name: '水泵', appId: 'pump-a', version: '1.0.9', type: 'harmony', entry: 'index.html' },
-    ...{ description: '', author: '', capabilities: ['device_get_properties', 'a_b_c'], devices: '', dataScopes: null },
+    name: '水泵',
+    appId: 'pump-a',
+    version: '1.0.9',
+    type: 'harmony',
+    entry: 'index.html',
+    description: '',
+    author: '',
+    capabilities: ['device_get_properties', 'a_b_c'],
+    devices: '',
+    dataScopes: null,
   });
   assert.partialDeepStrictEqual(await act('upgrade'), { ok: true, upToDate: true, message: '已是最新发布版' });
 
@@ -171,7 +184,10 @@ test('an app of one’s own is no update of itself, and a silent market is waite
   const silent = await startUpstream(t, { 'GET /market/api/v1/apps/a': { hang: true } });
   const alone = await startGateway(t, { MARKET_BASE: silent.url });
   assert.deepEqual((await alone.get('/apps/updates')).body.data, {
-    ...{ offline: false, count: 0, apps: [], market: silent.url },
+    offline: false,
+    count: 0,
+    apps: [],
+    market: silent.url,
   });
   for (const name of ['a', 'b', 'c']) writeApp(alone, name, { 'index.html': 'x' });
   silent.replies = Object.fromEntries(
