@@ -41,14 +41,14 @@ export interface DocumentStore<T> {
    * something. Nothing is written when it throws or changes nothing. It must not call `change` of the same document.
    */
   change<R>(edit: (document: T) => Promise<R> | R): Promise<R>;
+  /** The same at once, for callers that can't wait. It fails while a change is under way that waits for something. */
+  changeNow<R>(edit: (document: T) => R): R;
   /**
-   * The same for a document of many megabytes, so that nothing else waits for it: its lists are written piece by piece.
+   * `change` for a document of many megabytes, so that nothing else waits for it: its lists are written piece by piece.
    * `edit` gets the frozen records themselves, and puts others in the place of those that it changes. It may be called
    * again, when somebody has changed the file by hand meanwhile.
    */
   changeParts<R>(edit: (document: T) => R): Promise<R>;
-  /** The same at once, for callers that can't wait. It fails while a change is under way that waits for something. */
-  changeNow<R>(edit: (document: T) => R): R;
   /** Replaces the document, whatever it says. */
   write(document: T): void;
 }
