@@ -86,3 +86,21 @@ test('a long answer leaves its state in sight and its reader alone', async (t) =
   await answers(page).getByText('短', { exact: true }).waitFor({ state: 'attached' });
   assert.equal(await list.evaluate((element) => element.scrollTop), 300);
 });
+
+test('of what only the browser kept, a failure alone can be tried again, whatever an answer begins with', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('help.html'));
+  const answer = { role: 'bot', text: '✗ 三号泵没有启动', meta: '' };
+  const cases: [object, number][] = [
+    [{ ...answer, failed: false }, 0],
+    [{ ...answer, failed: true }, 1],
+    [answer, 1], // kept by an older version
+  ];
+  for (const [entry, buttons] of cases) {
+    const kept = JSON.stringify([{ role: 'user', text: '三号泵呢', meta: '' }, entry]);
+    await page.evaluate((text) => localStorage.setItem('davudov.chat.cache.session-12345678', text), kept);
+    await page.goto(client.page('chat.html?session=session-12345678'));
+    await page.getByText('以上 2 条为本地缓存').waitFor();
+    assert.equal(await page.getByText('重试这一条').count(), buttons, JSON.stringify(entry));
+  }
+});

@@ -52,7 +52,7 @@ Object.assign(globalThis, messages, {
   stream,
   lastBubble: () => list.querySelector('.msg.bot:last-of-type'),
   mergeInto: (artifacts: messages.ArtifactInput[], final: boolean) =>
-    messages.mergeArts([...list.querySelectorAll<HTMLElement>('.msg.bot')].at(-1)!, artifacts, { final }),
+    messages.mergeArts(messages.bubbles.at(-1)!, artifacts, { final }),
   drawSteps: (events: messages.TimelineEvent[]) =>
     render(messages.stepsHtml(messages.timelineFromEvents(events)), list),
 });

@@ -1,6 +1,6 @@
 import { cutPoints } from '#common/text';
 import type { TurnRequest } from '#contracts/chat';
-import { $ } from '../messages/index.ts';
+import { $, type Bubble, bubbleOf } from '../messages/index.ts';
 
 // The message that the next question is about: the model gets it as context, the conversation doesn't repeat it.
 
@@ -62,8 +62,8 @@ export function quotePayload(): { quote?: string; quoteRole?: QuoteRole } {
 }
 
 /** What a bubble says, as it is laid out, without what stands above its code blocks. */
-export function messageTextOf(bubble: HTMLElement): string {
-  const body = bubble.querySelector<HTMLElement>('.plan-body, .body') ?? bubble;
+export function messageTextOf({ element }: Bubble): string {
+  const body = element.querySelector<HTMLElement>('.plan-body, .body') ?? element;
   const heads = body.querySelectorAll<HTMLElement>('.code-head');
   for (const head of heads) head.hidden = true; // for this moment only, in which nothing is painted
   const text = body.innerText.trim();
@@ -71,9 +71,8 @@ export function messageTextOf(bubble: HTMLElement): string {
   return text;
 }
 
-export function roleOf(bubble: HTMLElement): QuoteRole {
-  if (bubble.classList.contains('user')) return 'user';
-  return bubble.classList.contains('bot') ? 'assistant' : '';
+export function roleOf({ role }: Bubble): QuoteRole {
+  return role === 'user' ? 'user' : 'assistant';
 }
 
 function drawBar(): void {
@@ -89,7 +88,7 @@ function drawBar(): void {
 /** The buttons under the messages, and the one that takes the quote away. */
 export function initQuote(): void {
   document.addEventListener('click', ({ target }) => {
-    const bubble = (target as Element).closest('.msg-quote')?.closest<HTMLElement>('.msg');
+    const bubble = (target as Element).closest('.msg-quote') && bubbleOf(target);
     if (bubble && setQuote(messageTextOf(bubble), roleOf(bubble))) $('input')?.focus();
   });
   $('quoteClose')?.addEventListener('click', () => {

@@ -10,6 +10,8 @@ export interface ChatCacheEntry {
   role: 'user' | 'bot';
   text: string;
   meta: string;
+  /** The answer is no more than why its turn failed. */
+  failed?: boolean;
   arts?: CachedArtifact[];
 }
 
@@ -41,6 +43,7 @@ export function remember(
   text: string,
   meta = '',
   artifacts: CachedArtifact[] = [],
+  failed = false,
 ): void {
   if (!text && artifacts.length === 0) return;
   const arts = artifacts.map(({ id, name, relPath, kind, size, source }) => ({
@@ -51,7 +54,7 @@ export function remember(
     size,
     source,
   }));
-  writeCache(undefined, [...readCache(), { role, text, meta, ...(arts.length ? { arts } : {}) }]);
+  writeCache(undefined, [...readCache(), { role, text, meta, failed, ...(arts.length ? { arts } : {}) }]);
 }
 
 /** The files of a session are forgotten: they must not come back from here. */
@@ -60,7 +63,7 @@ export function dropCachedArts(id: string): void {
   if (!entries.some(({ arts }) => arts)) return;
   writeCache(
     id,
-    entries.map(({ role, text, meta = '' }) => ({ role, text, meta })),
+    entries.map(({ arts, ...entry }) => entry),
   );
 }
 

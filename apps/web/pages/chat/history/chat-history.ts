@@ -4,25 +4,29 @@ import { failureText, pageState } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { announce, historyState, S, setSession } from '../chat-state.ts';
 import { showUsage } from '../composer/chat-usage.ts';
-import { attachChangeButton } from '../messages/diff/chat-diff.ts';
 import {
   $,
   addMsg,
   addNotice,
+  appendBubble,
   approvalsFromSteps,
+  type Bubble,
+  bubbles,
   clearAskNotices,
+  clearBubbles,
   followEnd,
   friendlyError,
   mergeApprovals,
+  mountFromHistory,
   newMsg,
-  offerRetry,
+  prependBubbles,
+  retryStored,
   scrollToEnd,
+  type TurnAction,
 } from '../messages/index.ts';
 import { showChoices } from '../modes/chat-modes.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
-import { mountFromHistory } from '../team/chat-team.ts';
-import { attachTraceButton } from '../trace/chat-trace.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
 import { CUT_OFF, mergeHistory } from './history-rows.ts';
 
@@ -59,7 +63,7 @@ function showWaiting(): HTMLElement {
 }
 
 function clearMessages(): void {
-  $('msgs')?.replaceChildren();
+  clearBubbles();
   clearAskNotices();
 }
 
@@ -70,7 +74,7 @@ function drawUnstored(cached: ChatCacheEntry[]): void {
     return;
   }
   const text = '这个会话还没有可回放的历史（上一轮可能没跑起来，服务端没落盘）。\n继续提问仍然会接着它的上下文。';
-  addMsg('bot', text).classList.add('placeholder');
+  appendBubble(newMsg({ role: 'bot', text, placeholder: true }));
 }
 
 function drawMissingQuestions(cached: ChatCacheEntry[]): void {
@@ -98,11 +102,11 @@ async function renderHistory(id: string): Promise<SessionReplay['source']> {
 /** The newest messages stand at once. The older ones are put above them bit by bit, so that a long session opens fast. */
 async function drawRows(rows: HistoryRow[], count: number): Promise<void> {
   for (let start = count; start > 0; ) {
-    const bubbles: HTMLElement[] = [];
+    const older: Bubble[] = [];
     const slice = performance.now() + SLICE_MS;
-    while (start > 0 && performance.now() < slice) bubbles.unshift(bubbleOf(rows, --start));
-    $('msgs')?.prepend(...bubbles);
-    if (start + bubbles.length === count) scrollToEnd();
+    while (start > 0 && performance.now() < slice) older.unshift(messageOf(rows, --start));
+    prependBubbles(older);
+    if (start + older.length === count) scrollToEnd();
     else followEnd();
     await new Promise((resolve) => setTimeout(resolve));
   }
@@ -116,35 +120,38 @@ function openAnswer(rows: HistoryRow[]): HistoryRow | undefined {
 /** No turn runs: an answer that is still open was cut off, and a question that was never stored can be sent again. */
 export function settleHistory(): void {
   const { n, merged } = historyState;
-  if (openAnswer(merged)) $('msgs')?.append(bubbleOf(merged, n));
+  if (openAnswer(merged)) appendBubble(messageOf(merged, n));
   const input = $('input') as HTMLTextAreaElement | null;
   if (merged.length === 0 && input && !input.value.trim()) input.value = lastQuestion();
 }
 
-function bubbleOf(rows: HistoryRow[], index: number): HTMLElement {
-  const bubble = messageOf(rows, index);
-  const { role, text, plan, status, trace, turnIds } = rows[index]!;
+function messageOf(rows: HistoryRow[], index: number): Bubble {
+  const row = rows[index]!;
+  const { role, status, plan, trace, at, atts: attachments, arts: files } = row;
+  if (role === 'user') return newMsg({ role, text: row.text, meta: replayMetaText(row), attachments, at });
+  const turnId = row.turnIds.at(-1) ?? '';
+  const text = status === 'ok' ? row.text : replayStateText(row);
+  const bubble = newMsg({
+    role,
+    status: status === 'running' ? 'failed' : status,
+    text,
+    files,
+    at,
+    turnId,
+    actions: actionsFor(rows, index, text),
+  });
   mergeApprovals(bubble, approvalsFromSteps(trace));
-  if (role === 'user') return bubble;
-  const turnId = turnIds.at(-1) ?? '';
-  attachTraceButton(bubble, turnId);
-  attachChangeButton(bubble, turnId);
   void mountFromHistory(bubble, { sessionId: S.sessionId, turnId, trace });
   if (plan && status === 'ok') mountPlanCard(bubble, text, true);
   return bubble;
 }
 
-function messageOf(rows: HistoryRow[], index: number): HTMLElement {
-  const row = rows[index]!;
-  if (row.role === 'user' || row.status === 'ok') {
-    return newMsg(row.role, row.text, replayMetaText(row), row.atts, row.arts, row.at);
-  }
-  const text = replayStateText(row);
-  const bubble = newMsg('bot', text, '', [], row.arts, row.at);
+/** A failed turn can be asked again, unless that has been done. */
+function actionsFor(rows: HistoryRow[], index: number, failure: string): TurnAction[] {
+  const { status } = rows[index]!;
+  if (status === 'ok' || status === 'cancelled') return [];
   const question = questionOf(rows, index);
-  if (row.status !== 'cancelled' && rows[index + 1]?.text !== (question?.text ?? ''))
-    offerRetry(bubble, question, text);
-  return bubble;
+  return rows[index + 1]?.text === (question?.text ?? '') ? [] : retryStored(question, failure);
 }
 
 /** How an answer ended that did not end well. One that runs in the history only was cut off. */
@@ -177,16 +184,18 @@ export function lastTurn(): SendPayload | undefined {
 
 /** The question at the end of the conversation; none for a round whose instruction doesn't show in it. */
 function lastQuestion(): string {
-  const bubble = [...document.querySelectorAll('#msgs > .msg.user')].at(-1);
-  return bubble && !bubble.querySelector('.meta') ? bubble.querySelector('.body')!.textContent : '';
+  const question = bubbles.findLast(({ role }) => role === 'user');
+  return question && !question.meta ? question.text : '';
 }
 
 /** Draws what only the browser kept. */
 export function renderCached(entries: ChatCacheEntry[]): void {
   for (const entry of entries) {
-    const { role, text, meta, arts } = entry;
-    const bubble = addMsg(role === 'user' ? 'user' : 'bot', text, meta, [], arts, 0);
-    if (entry === entries.at(-1) && role !== 'user' && text.startsWith('✗')) offerRetry(bubble, lastTurn(), text);
+    const { text, meta, arts: files } = entry;
+    const role = entry.role === 'user' ? 'user' : 'bot';
+    const failed = role === 'bot' && (entry.failed ?? text.startsWith('✗')); // what is older doesn't say
+    const actions = failed && entry === entries.at(-1) ? retryStored(lastTurn(), text) : [];
+    appendBubble(newMsg({ role, status: failed ? 'failed' : 'ok', text, meta, files, at: 0, actions }));
   }
 }
 

@@ -1,56 +1,105 @@
 import { html, nothing, render, type TemplateResult } from 'lit';
+import { guard } from 'lit/directives/guard.js';
 import { clockTime, monthAndDay } from '#kit';
 import { uploadUrl } from '../../data/chat/uploads.ts';
 import type { MessageAttachment } from '../records.ts';
-import { showAnswer } from './artifacts/artifact-list.ts';
-import type { ArtifactInput } from './artifacts/artifact-records.ts';
-import { $, followEnd, followSoon, scrollToEnd } from './conversation.ts';
-import { ICON_COPY, ICON_THUMB } from './icons.ts';
+import { heldWrites } from './approval/approval-area.ts';
+import { artsHtml, mdArgs } from './artifacts/artifact-list.ts';
+import { type ArtifactInput, dedupeArts } from './artifacts/artifact-records.ts';
+import { appendBubble, type Bubble } from './bubble.ts';
+import { followEnd } from './conversation.ts';
+import { changeButton, changeRow } from './diff/chat-diff.ts';
+import { ratingButtons } from './feedback/chat-feedback.ts';
+import { ICON_COPY } from './icons.ts';
 import { attachVisionTag } from './images/vision-tag.ts';
-import { renderMentions } from './markdown/render.ts';
+import { md, renderMentions } from './markdown/render.ts';
+import { streamMd } from './markdown/stream.ts';
+import { planCardHtml } from './plan/plan-card.ts';
+import { changeRun } from './steps/run-changes.ts';
+import { runLineHtml } from './steps/run-line.ts';
+import { teamHtml } from './team/team-card.ts';
+import { turnActions } from './turn-actions.ts';
 
-type BubbleRole = 'user' | 'bot';
+export { addNotice } from './notice.ts';
 
-/** Appends a bubble to the conversation. */
-export function addMsg(...message: Parameters<typeof newMsg>): HTMLElement {
-  const bubble = newMsg(...message);
-  $('msgs')?.append(bubble);
-  followSoon();
-  return bubble;
-}
-
-/** A bubble that stands nowhere yet. `at`: when it was said; 0 when nobody knows any more. */
-export function newMsg(
-  role: BubbleRole,
+/** Appends a message to the conversation. */
+export function addMsg(
+  role: Bubble['role'],
   text: string,
   meta = '',
   attachments: MessageAttachment[] = [],
   artifacts: ArtifactInput[] = [],
   at = Date.now(),
-): HTMLElement {
-  const bubble = document.createElement('div');
-  bubble.className = `msg ${role}`;
-  render(
-    html`${role === 'bot' ? html`${msgHead(at)}<div class="body"></div>` : userHtml(text, attachments)}
-      ${meta ? html`<div class="meta">${meta}</div>` : nothing} ${actionsRow(role, at)}`,
-    bubble,
-  );
-  if (role === 'bot') showAnswer(bubble, text, artifacts);
+): Bubble {
+  const bubble = newMsg({ role, text, meta, attachments, files: artifacts, at });
+  appendBubble(bubble);
   return bubble;
 }
 
-/** Appends a line of the system's own, which must not look like the model's words. */
-export function addNotice(text: string): HTMLElement {
-  const line = document.createElement('div');
-  line.className = 'msg-notice';
-  line.textContent = text;
-  $('msgs')?.append(line);
-  scrollToEnd();
-  return line;
+type KnownMessage = Pick<Bubble, 'role'> & Partial<Omit<Bubble, 'files'>> & { files?: ArtifactInput[] };
+
+/** A message that stands nowhere yet. */
+export function newMsg({ files = [], ...known }: KnownMessage): Bubble {
+  const element = document.createElement('div');
+  element.className = `msg ${known.role}`;
+  const bubble: Bubble = {
+    status: 'ok',
+    at: Date.now(),
+    text: '',
+    meta: '',
+    attachments: [],
+    approvals: [],
+    notice: '',
+    files: dedupeArts(files),
+    allFiles: false,
+    changes: 0,
+    actions: [],
+    placeholder: false,
+    ...known,
+    element,
+    draw: () => render(bubble.role === 'bot' ? answerHtml(bubble) : questionHtml(bubble), element),
+  };
+  bubble.draw();
+  return bubble;
+}
+
+/** Has an answer drawn as it grows, at the same cost from its first word to its last. */
+export function streamAnswer(bubble: Bubble): void {
+  bubble.stream = streamMd(bubble.element.querySelector<HTMLElement>('.body')!, {}, followEnd);
+}
+
+function questionHtml(bubble: Bubble): TemplateResult {
+  return html`${attsHtml(bubble.attachments)}
+    <div class="body">${renderMentions(bubble.text)}</div>
+    ${metaHtml(bubble)} ${actionsRow(bubble)}`;
+}
+
+/** Where each part of an answer stands. */
+function answerHtml(bubble: Bubble): TemplateResult {
+  const { run, approvals, notice, status } = bubble;
+  const wasFollowed = run && !run.restored;
+  return html`${msgHead(bubble.at)}
+    ${run ? runLineHtml(run, () => changeRun(bubble, { open: !run.open })) : nothing}
+    ${wasFollowed ? heldWrites(approvals) : nothing}
+    ${planCardHtml(bubble)}
+    <div class="body ${status === 'running' ? 'streaming' : ''}" ?hidden=${bubble.plan !== undefined}>${wholeText(bubble)}</div>
+    ${notice ? html`<div class="msg-notice">${notice}</div>` : nothing}
+    ${wasFollowed ? nothing : heldWrites(approvals)}
+    ${teamHtml(bubble)} ${artsHtml(bubble)} ${changeRow(bubble)} ${metaHtml(bubble)} ${actionsRow(bubble)}`;
+}
+
+function wholeText({ stream, text, files }: Bubble): unknown {
+  if (stream) return nothing; // it draws the text by itself
+  const named = /[`\]]/.test(text) && files;
+  return guard([text, named], () => md(text, mdArgs(files)));
 }
 
 export function msgHead(at = Date.now()): TemplateResult {
   return html`<div class="msg-head"><b>Tarnello</b>${at ? html` · <time>${timeOf(at)}</time>` : nothing}</div>`;
+}
+
+function metaHtml({ meta }: Bubble): TemplateResult | typeof nothing {
+  return meta ? html`<div class="meta">${meta}</div>` : nothing;
 }
 
 /** The time of day, with the date before it when that is not today. */
@@ -61,24 +110,32 @@ function timeOf(at: number): string {
   return day + clockTime(date);
 }
 
-/** The buttons carry no handlers of their own: the page's act on them. */
-export function actionsRow(role: BubbleRole = 'bot', at = Date.now()): TemplateResult {
+/** Most of the buttons carry no handlers of their own: the page's act on them. */
+export function actionsRow(bubble: Bubble): TemplateResult {
   return html`<div class="msg-actions">
-    <time>${at ? timeOf(at) : nothing}</time>
+    <time>${bubble.at ? timeOf(bubble.at) : nothing}</time>
     <button type="button" class="msg-copy" aria-label="复制" data-tip="复制">${ICON_COPY}</button>
     <button type="button" class="msg-quote" aria-label="引用这条消息" data-tip="引用">引用</button>
-    ${role === 'bot' ? feedbackButtons() : nothing}
+    ${bubble.role === 'bot' ? answerButtons(bubble) : nothing}
   </div>`;
 }
 
-function feedbackButtons(): TemplateResult {
-  return html`<button type="button" class="msg-like" aria-label="有帮助" data-tip="有帮助">${ICON_THUMB}</button>
-    <button type="button" class="msg-dislike" aria-label="没帮助" data-tip="没帮助">${ICON_THUMB}</button>`;
+function answerButtons(bubble: Bubble): TemplateResult {
+  const { run, actions, turnId } = bubble;
+  return html`${ratingButtons(bubble)} ${run ? DETAILS : nothing} ${turnActions(actions)}
+    ${turnId === undefined ? nothing : html`${traceButton(turnId)} ${changeButton(turnId)}`}`;
 }
 
-function userHtml(text: string, attachments: MessageAttachment[]): TemplateResult {
-  return html`${attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing}
-    <div class="body">${renderMentions(text)}</div>`;
+const DETAILS = html`<button type="button" class="msg-trace" aria-label="查看本轮执行详情"
+  title="本轮执行详情（name/status/ms/input/result，已脱敏，可复制）">执行详情</button>`;
+
+function traceButton(turnId: string): TemplateResult {
+  return html`<button type="button" class="msg-traceview" aria-label="查看这一轮的执行轨迹"
+    title="看这一轮的执行轨迹（每一步的参数与结果，可展开、可导出）" data-turn-id=${turnId || nothing}>轨迹</button>`;
+}
+
+export function attsHtml(attachments: MessageAttachment[]): TemplateResult | typeof nothing {
+  return attachments.length ? html`<div class="msg-atts">${attachments.map(attachment)}</div>` : nothing;
 }
 
 function attachment({ name, kind, relPath }: MessageAttachment): TemplateResult {

@@ -15,7 +15,8 @@ import {
   timelineFromEvents,
   traceJson,
 } from './steps/chat-runview.ts';
-import { runViewHtml, stepDetailHtml, stepsHtml } from './steps/step-rows.ts';
+import { runViewHtml } from './steps/run-line.ts';
+import { stepDetailHtml, stepsHtml } from './steps/step-rows.ts';
 import {
   clip,
   displayOf,

@@ -1,120 +1,105 @@
-import { html, nothing, render, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import { goToPage } from '../../client/index.ts';
 import { S } from '../chat-state.ts';
 import type { Sending, SendPayload } from '../records.ts';
-import type { ArtifactInput } from './artifacts/artifact-records.ts';
+import type { ArtifactCard } from './artifacts/artifact-records.ts';
 import { ICON_REGEN } from './icons.ts';
 
-interface EndedTurn {
-  bubble: HTMLElement;
-  jobId: string;
-  sending: Sending | undefined;
-  answer: string;
-  artifacts: ArtifactInput[];
-}
-
-/** What the buttons under an ended turn ask for. The entry hears them on the message list. */
-export type TurnAction =
-  /** To send, with the bubble that makes room for the new answer. */
-  | { sending: Sending; instead?: HTMLElement }
-  /** To follow again. */
-  | { view: EndedTurn };
-
-export const TURN_ACTION = 'turn-action';
-
-/** What can be done about a failed turn that only the history, or the browser, still knows. */
-export function offerRetry(bubble: HTMLElement, turn: SendPayload | undefined, failure: string): void {
-  const setup = /API Key|密钥/.test(failure) ? setupButton() : nothing;
-  addButtons(bubble, html`${retryButton(bubble, turn, '重试这一条')} ${setup}`);
+/** Something that can be done about an ended turn. */
+export interface TurnAction {
+  kind: 'regenerate' | 'retry' | 'continue' | 'resume' | 'follow' | 'setup';
+  text: string;
+  tip?: string;
+  /** Why it cannot be done. */
+  refused?: string;
+  /** What is sent. To follow a turn again needs nothing. */
+  sending?: Sending;
 }
 
 /** Has the newest answer made anew. */
-export function offerRegenerate(bubble: HTMLElement, turn: SendPayload): void {
-  addButtons(
-    bubble,
-    html`<button type="button" class="msg-regenerate" data-tip="重新生成" aria-label="重新生成"
-      @click=${() => askAgain(bubble, turn)}>${ICON_REGEN}</button>`,
-  );
+export function regenerate(turn: SendPayload): TurnAction {
+  return { kind: 'regenerate', text: '重新生成', sending: { do: 'send', turn } };
 }
 
-/** A turn that was stopped can be carried on. */
-export function offerContinue(view: EndedTurn): void {
-  addButtons(view.bubble, continueButton(view, 'continue'));
+/** Nobody can ask a question again that isn't known. */
+export function retry(turn: SendPayload | undefined, text = '重试'): TurnAction[] {
+  return turn ? [{ kind: 'retry', text, sending: { do: 'send', turn } }] : [];
 }
 
-/** A turn that failed can be tried again, or carried on; `keyless` when only the model's key was missing. */
-export function offerWaysOn(view: EndedTurn, isPlan: boolean, keyless: boolean): void {
-  addButtons(
-    view.bubble,
-    html`${retryButton(view.bubble, view.sending?.turn, '重试')}
-      ${isPlan ? nothing : continueButton(view, 'resume')}
-      ${keyless ? setupButton() : nothing}`,
-  );
+/** What can be done about a failed turn that only the history, or the browser, still knows. */
+export function retryStored(turn: SendPayload | undefined, failure: string): TurnAction[] {
+  return [...retry(turn, '重试这一条'), ...(/API Key|密钥/.test(failure) ? [SETUP] : [])];
 }
 
-/** A turn that the page lost can be followed again. One that never reached the gateway has nothing to go back to. */
-export function offerReturn(view: EndedTurn): void {
-  const { bubble, jobId, sending } = view;
-  const again = () => ask(bubble, jobId || !sending ? { view } : { sending, instead: bubble });
-  addButtons(bubble, html`<button type="button" class="msg-resume" @click=${again}>再试一次</button>`);
-}
+/** Only the model's key is missing. */
+export const SETUP: TurnAction = { kind: 'setup', text: '去填模型密钥' };
 
-function retryButton(
-  bubble: HTMLElement,
-  turn: SendPayload | undefined,
-  text: string,
-): TemplateResult | typeof nothing {
-  if (!turn) return nothing;
-  return html`<button type="button" class="msg-retry" @click=${() => askAgain(bubble, turn)}>${text}</button>`;
-}
-
-function askAgain(bubble: HTMLElement, turn: SendPayload): void {
-  ask(bubble, { sending: { do: 'send', turn }, instead: bubble });
-}
-
-function setupButton(): TemplateResult {
-  return html`<button type="button" class="msg-gosetup" @click=${() => goToPage('model')}>去填模型密钥</button>`;
+/** A turn that the page lost can be followed again. One that never reached the gateway is sent once more. */
+export function followAgain(jobId: string, sending: Sending | undefined): TurnAction {
+  return { kind: 'follow', text: '再试一次', sending: jobId ? undefined : sending };
 }
 
 const CONTINUE = {
   continue: {
-    name: 'msg-continue',
     text: CONTINUE_TEXT.stop,
     ready: '带上这一轮已产出的内容接着跑（不是断点恢复，不会重跑已完成的步骤）',
     empty: '这一轮没有已产出的正文、也没有写入文件，没有可接着来的内容；请直接重新描述任务。',
   },
   resume: {
-    name: 'msg-resume-cont',
     text: CONTINUE_TEXT.retry,
     ready: '带上这一轮已完成的步骤/已写文件，从失败处接着跑（不是断点恢复）',
     empty: '这一轮没有已写入的文件，无法从失败处接着来；请点「重试」把同一件事重发一次。',
   },
 };
 
-/** Goes on from what the turn had produced. Without any of that the button says why it cannot. */
-function continueButton(view: EndedTurn, kind: 'continue' | 'resume'): TemplateResult {
-  const { name, text, ready, empty } = CONTINUE[kind];
-  const continueFrom = clipContinueFrom(view.answer);
-  const written = view.artifacts.filter((artifact) => artifact.source === 'write');
-  const continuePaths = cleanContinuePaths(written.map((artifact) => artifact.relPath));
+/** Goes on from what a stopped or failed turn had produced. Without any of that the button says why it cannot. */
+export function goOn(
+  kind: 'continue' | 'resume',
+  { text: answer, files }: { text: string; files: ArtifactCard[] },
+  turn: SendPayload | undefined,
+): TurnAction {
+  const { text, ready, empty } = CONTINUE[kind];
+  const continueFrom = clipContinueFrom(answer);
+  const written = files.filter(({ source }) => source === 'write');
+  const continuePaths = cleanContinuePaths(written.map(({ relPath }) => relPath));
   const possible = continueFrom.trim() !== '' || continuePaths.length > 0;
-  const sending: Sending = { do: kind, turn: view.sending?.turn, continueFrom, continuePaths };
-  const instead = kind === 'resume' ? view.bubble : undefined;
-  return html`<button type="button" class=${name} ?disabled=${!possible} title=${possible ? ready : empty}
-    @click=${() => ask(view.bubble, { sending, instead })}>${text}</button>`;
+  return {
+    kind,
+    text,
+    tip: ready,
+    refused: possible ? '' : empty,
+    sending: { do: kind, turn, continueFrom, continuePaths },
+  };
 }
 
-function addButtons(bubble: HTMLElement, buttons: TemplateResult): void {
-  const row = bubble.querySelector('.msg-actions');
-  if (!row) return;
-  const group = document.createElement('span');
-  group.className = 'turn-actions';
-  row.append(group);
-  render(buttons, group);
+/** The class of each button. */
+const NAMES: Record<TurnAction['kind'], string> = {
+  regenerate: 'msg-regenerate',
+  retry: 'msg-retry',
+  continue: 'msg-continue',
+  resume: 'msg-resume-cont',
+  follow: 'msg-resume',
+  setup: 'msg-gosetup',
+};
+
+/** Told on the message list, where the entry hears it. */
+export const TURN_ACTION = 'turn-action';
+
+export function turnActions(actions: TurnAction[]): TemplateResult | typeof nothing {
+  return actions.length ? html`<span class="turn-actions">${actions.map(button)}</span>` : nothing;
 }
 
-function ask(bubble: HTMLElement, action: TurnAction): void {
-  if (S.busy) return;
-  bubble.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail: action }));
+function button(action: TurnAction): TemplateResult {
+  const { kind, text, tip, refused } = action;
+  const press = ({ currentTarget }: Event) => {
+    if (kind === 'setup') goToPage('model');
+    else if (!S.busy) currentTarget!.dispatchEvent(new CustomEvent(TURN_ACTION, { bubbles: true, detail: action }));
+  };
+  if (kind === 'regenerate') {
+    return html`<button type="button" class=${NAMES[kind]} data-tip=${text} aria-label=${text} @click=${press}
+      >${ICON_REGEN}</button>`;
+  }
+  return html`<button type="button" class=${NAMES[kind]} ?disabled=${Boolean(refused)} title=${refused || tip || nothing}
+    @click=${press}>${text}</button>`;
 }

@@ -10,7 +10,7 @@ export {
   planTextOf,
   setPlanExecutor,
   togglePlanFold,
-} from './plan-card.ts';
+} from '../messages/plan/plan-card.ts';
 export {
   initPlanSwitch,
   migratePlanFlag,

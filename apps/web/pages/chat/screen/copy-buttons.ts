@@ -1,5 +1,5 @@
 import { messageTextOf } from '../composer/chat-quote.ts';
-import { copy } from '../messages/index.ts';
+import { bubbleOf, copy } from '../messages/index.ts';
 
 const CONFIRM_MS = 1500;
 
@@ -9,7 +9,7 @@ export function bindCopyButtons(): void {
     const button = (event.target as Element).closest<HTMLElement>('.msg-copy, .code-copy');
     if (!button) return;
     if (button.matches('.code-copy')) return copyCode(button);
-    const bubble = button.closest<HTMLElement>('.msg');
+    const bubble = bubbleOf(button);
     const text = bubble && messageTextOf(bubble);
     if (text) await copy(text, button);
   });

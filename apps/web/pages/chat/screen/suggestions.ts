@@ -1,6 +1,6 @@
 import { html, render } from 'lit';
 import { uncoverChat } from '../dock/panel.ts';
-import { $, clearAskNotices } from '../messages/index.ts';
+import { $, clearAskNotices, clearBubbles } from '../messages/index.ts';
 import { sendText } from '../turns/composer.ts';
 
 const FIRST_QUESTIONS = [
@@ -27,7 +27,8 @@ export function renderEmptyState(): void {
       </div>`,
     block,
   );
-  $('msgs')?.replaceChildren(block);
+  clearBubbles();
+  $('msgs')?.append(block);
 }
 
 /** The questions beside the chat. */

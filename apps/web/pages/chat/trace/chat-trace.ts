@@ -1,3 +1,4 @@
+import { type Bubble, byElement, change } from '../messages/index.ts';
 import {
   emptyReasonOf,
   noTraceText,
@@ -23,22 +24,8 @@ export function closeTrace(): void {
 }
 
 /** Lets the reader see what was done for an answer. A later id takes the place of an earlier one. */
-export function attachTraceButton(bubble: HTMLElement, turnId = ''): HTMLElement | undefined {
-  const actions = bubble.querySelector<HTMLElement>('.msg-actions');
-  if (!actions) return undefined;
-  const button = actions.querySelector<HTMLElement>('.msg-traceview') ?? document.createElement('button');
-  if (!button.isConnected || !actions.contains(button)) {
-    Object.assign(button, {
-      type: 'button',
-      className: 'msg-traceview',
-      textContent: '轨迹',
-      ariaLabel: '查看这一轮的执行轨迹',
-      title: '看这一轮的执行轨迹（每一步的参数与结果，可展开、可导出）',
-    });
-    actions.append(button);
-  }
-  if (turnId) button.dataset.turnId = turnId;
-  return button;
+export function attachTraceButton(bubble: Bubble, turnId = ''): void {
+  change(bubble, { turnId: turnId || bubble.turnId || '' });
 }
 
 globalThis.document?.addEventListener('click', (event) => {
@@ -54,7 +41,7 @@ Object.assign(globalThis, {
   DavudovTrace: {
     openTrace,
     closeTrace,
-    attachTraceButton,
+    attachTraceButton: byElement(attachTraceButton),
     roundsOf,
     stepsOfTrace,
     emptyReasonOf,

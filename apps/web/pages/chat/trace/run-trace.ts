@@ -1,50 +1,26 @@
 import { html, type TemplateResult } from 'lit';
 import { type Layer, layer } from '#kit';
 import { S } from '../chat-state.ts';
-import { addNotice, copy } from '../messages/index.ts';
+import { addNotice, type Bubble, bubbleOf, copy, traceJson } from '../messages/index.ts';
 import { downloadMarkdown, traceFileName, traceMarkdown } from './trace-document.ts';
-
-/** What each bubble's turn has done, as JSON text; asked for when somebody wants to see it. */
-const TRACE = new WeakMap<HTMLElement, () => string>();
 
 const COPIED_MS = 1500;
 const state = { json: '', openedAt: 0, copied: false };
 let view: Layer | undefined;
 
-/** Gives a bubble the button that shows its turn's steps as they were recorded. */
-export function offerDetails(bubble: HTMLElement, source: () => string): void {
-  TRACE.set(bubble, source);
-  const actions = bubble.querySelector('.msg-actions');
-  if (!actions || actions.querySelector('.msg-trace')) return;
-  const button = document.createElement('button');
-  Object.assign(button, {
-    type: 'button',
-    className: 'msg-trace',
-    textContent: '执行详情',
-    title: '本轮执行详情（name/status/ms/input/result，已脱敏，可复制）',
-    ariaLabel: '查看本轮执行详情',
-  });
-  button.addEventListener('click', () => openTrace(bubble));
-  actions.append(button);
-}
-
-/** False for a bubble whose steps nobody knows. */
-export function openTrace(bubble: HTMLElement): boolean {
-  const source = TRACE.get(bubble);
-  if (!source) return false;
+/** Shows the steps of a message's turn as they were recorded; false where nobody knows them. */
+export function openTrace({ run }: Bubble): boolean {
+  if (!run) return false;
   closeTrace();
-  Object.assign(state, { json: textOf(source), openedAt: Date.now(), copied: false });
+  Object.assign(state, { json: traceJson(run.steps), openedAt: Date.now(), copied: false });
   view = layer({ label: '本轮执行详情', class: 'work-view run-trace', focus: '#traceJson', content: viewHtml });
   return true;
 }
 
-function textOf(source: () => string): string {
-  try {
-    return source() || JSON.stringify({ steps: [] }, null, 2);
-  } catch (fault) {
-    return JSON.stringify({ steps: [], error: String(fault) }, null, 2);
-  }
-}
+globalThis.document?.addEventListener('click', ({ target }) => {
+  const bubble = target instanceof Element && target.closest('.msg-trace') && bubbleOf(target);
+  if (bubble) openTrace(bubble);
+});
 
 export function closeTrace(): void {
   view?.close();

@@ -3,7 +3,7 @@ import { failureText } from '#kit';
 import { fetchJobSummary, latestJob, streamJobEvents } from '../../data/chat/chat.ts';
 import { historyState, S } from '../chat-state.ts';
 import { lastTurn } from '../history/chat-history.ts';
-import { addNotice, openAskPanel } from '../messages/index.ts';
+import { addNotice, bubbles, openAskPanel, removeBubble } from '../messages/index.ts';
 import { enterBusy, leaveBusy } from './busy.ts';
 import { applyRunEvent, createRunView, type RunView } from './chat-run.ts';
 import { endForgotten } from './forgotten-job.ts';
@@ -191,7 +191,7 @@ async function finishEnded(view: RunView, job: JobSummary): Promise<void> {
   const whole = (await readJob(view.jobId, { snapshot: true })).job ?? job;
   if (view.lastSeq < whole.lastSeq) seed(view, whole);
   const error = job.status === 'done' ? '' : job.status === 'cancelled' ? 'cancelled' : `job_${job.status}`;
-  finish(view, job.status === 'done', { answer: view.answer, error, seq: job.lastSeq, elapsedMs: job.elapsedMs });
+  finish(view, job.status === 'done', { answer: view.bubble.text, error, seq: job.lastSeq, elapsedMs: job.elapsedMs });
 }
 
 /**
@@ -209,7 +209,7 @@ export async function maybeAttachRunningJob(): Promise<boolean> {
   }
   const job = reply.data?.job;
   if (!kept && (!job || (job.status !== 'running' && isStored(job)))) return false;
-  for (const bubble of document.querySelectorAll('#msgs .placeholder')) bubble.remove();
+  for (const bubble of bubbles.filter(({ placeholder }) => placeholder)) removeBubble(bubble);
   removeCopy();
   const view = createRunView('attach', job?.startedAt);
   view.jobId = job?.id ?? kept;
@@ -229,6 +229,6 @@ function isStored(job: JobSummary): boolean {
 
 /** Removes what there is already of the answer that the job draws whole: what a session file or the cache held of it. */
 function removeCopy(): void {
-  const last = [...document.querySelectorAll<HTMLElement>('#msgs > .msg')].at(-1);
-  if (last?.matches('.bot') && !last.querySelector('.body')?.textContent.startsWith('✗')) last.remove();
+  const last = bubbles.at(-1);
+  if (last?.role === 'bot' && last.status !== 'failed') removeBubble(last);
 }

@@ -1,16 +1,19 @@
 import type { ChatStreamEvent } from '#contracts/chat';
 import { askSeen, S } from '../chat-state.ts';
 import {
-  $,
-  addNotice,
+  appendBubble,
+  applyAgentEvent,
+  change,
+  changeRun,
   followSoon,
   friendlyError,
+  mergeArts,
   normalizeQuestion,
   onAskDone,
   openAskPanel,
+  scrollToEnd,
   stepText,
 } from '../messages/index.ts';
-import { applyAgentEvent } from '../team/chat-team.ts';
 import { type RunMode, RunView } from './run-view.ts';
 
 export { paintTrace, restoreTraceForSession } from '../trace/restore-trace.ts';
@@ -21,32 +24,32 @@ export type { RunView };
 /** Opens the bubble of a turn at the end of the conversation. */
 export function createRunView(mode: RunMode, startedAt = Date.now()): RunView {
   const view = new RunView(mode, startedAt);
-  $('msgs')?.append(view.bubble);
-  followSoon();
+  appendBubble(view.bubble);
   return view;
 }
 
 /** Shows one event of the turn. `replay`: it happened before the page came. */
 export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = false): void {
   if (event.seq) view.lastSeq = event.seq;
+  const { bubble } = view;
   const at = { t: event.t || view.elapsed(), seq: event.seq };
   switch (event.kind) {
     case 'tool':
-      view.addStep({ ...event, ...at });
+      view.addSteps({ ...event, ...at });
       view.setStatus(`${stepText(event.name)}…`);
       break;
     case 'tool_result':
-      view.addStep({ ...event, ...at });
+      view.addSteps({ ...event, ...at });
       if (event.status === 'error') view.setStatus('有一步没成功，正在处理…');
       break;
     case 'thinking':
-      if (view.answer || view.stepOpen) break;
+      if (bubble.text || view.stepOpen) break;
       view.setStatus(event.text || '正在分析请求…');
       if (event.text) view.hinted = true; // the reason for the silence is known
       break;
     case 'text':
-      if (view.stepOpen) view.addStep({ kind: 'text', ...at });
-      view.showAnswer(view.answer + event.text);
+      if (view.stepOpen) view.addSteps({ kind: 'text', ...at });
+      view.showAnswer(bubble.text + event.text);
       view.setStatus('正在整理结果…');
       break;
     case 'text_replace':
@@ -54,16 +57,14 @@ export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = fa
       if (!view.done) view.setStatus('已按模式压缩');
       break;
     case 'retry':
-      view.setMark('');
       view.failureDetail = '';
-      view.meta.textContent = ''; // the status line says why, and that the turn goes on
-      view.setStatus(retryText(event.reason, event.waitMs));
+      change(bubble, { meta: '' }); // the status line says why, and that the turn goes on
+      changeRun(bubble, { mark: '', text: retryText(event.reason, event.waitMs) });
       break;
     case 'error':
-      view.setMark('failed');
-      view.setTime('');
       view.failureDetail = firstLine(event.detail);
-      view.meta.textContent = `✗ ${friendlyError(event.message, view.failureDetail)}`;
+      changeRun(bubble, { mark: 'failed', time: '' });
+      change(bubble, { meta: `✗ ${friendlyError(event.message, view.failureDetail)}` });
       break;
     case 'ask': {
       const question = normalizeQuestion(event.question);
@@ -78,13 +79,14 @@ export function applyRunEvent(view: RunView, event: ChatStreamEvent, replay = fa
       onAskDone(event);
       break;
     case 'artifact':
-      view.addArtifacts([event.artifact]);
+      mergeArts(bubble, [event.artifact]);
       break;
     case 'agent':
-      applyAgentEvent(view.bubble, event);
+      applyAgentEvent(bubble, event);
       break;
     case 'detail_saved':
-      view.body.after(addNotice(`完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）`));
+      change(bubble, { notice: `完整内容已保存到工作区：${event.path}（正文是压缩版，细节请看下面的成果卡）` });
+      scrollToEnd();
       break;
   }
   if (event.kind !== 'text') followSoon(); // a card may have come; a text is followed as it is drawn

@@ -3,7 +3,7 @@ import { store } from '#kit';
 import { S } from '../chat-state.ts';
 import { takeFiles } from '../composer/chat-attach.ts';
 import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
-import { $, addNotice, scrollToEnd } from '../messages/index.ts';
+import { $, addNotice, type Bubble, scrollToEnd } from '../messages/index.ts';
 import { markAllPlanExecuted, PLAN_EXEC_TEXT } from '../plan/chat-plan.ts';
 import {
   clipText,
@@ -88,7 +88,7 @@ function planned(turn: SendPayload): SendPayload {
 }
 
 /** Repeats an ended turn or carries it on. Not queued: the user did not write it. */
-export async function sendAgain(sending: Sending, instead?: HTMLElement): Promise<void> {
+export async function sendAgain(sending: Sending, instead?: Bubble): Promise<void> {
   if (S.busy || !S.ready) return;
   scrollToEnd();
   try {

@@ -20,7 +20,7 @@ export async function endForgotten(view: RunView): Promise<void> {
   }
   const row = answerTo(view.sending, mergeHistory(reply?.data?.messages ?? []));
   if (!row || row.status === 'running') {
-    finish(view, false, { answer: view.answer, error: CUT_OFF });
+    finish(view, false, { answer: view.bubble.text, error: CUT_OFF });
     return;
   }
   const { text: answer, status, plan, arts: artifacts } = row;

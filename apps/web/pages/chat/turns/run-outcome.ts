@@ -3,22 +3,29 @@ import { clockTime } from '#kit';
 import { notifyDone } from '../chat-notify.ts';
 import { announce, S } from '../chat-state.ts';
 import { refreshUsage } from '../composer/chat-usage.ts';
-import { type CachedArtifact, remember } from '../history/chat-cache.ts';
-import { attachChangeButton, attachChangeRow } from '../messages/diff/chat-diff.ts';
+import { remember } from '../history/chat-cache.ts';
+import { attachChangeRow } from '../messages/diff/chat-diff.ts';
 import {
   type ArtifactInput,
+  applyAgents,
+  type Bubble,
+  bubbles,
+  cancelRunning,
+  change,
+  changeRun,
   elapsedText,
   fmtTok,
+  followAgain,
   friendlyError,
-  offerContinue,
-  offerRegenerate,
-  offerReturn,
-  offerWaysOn,
+  goOn,
+  mergeArts,
+  regenerate,
+  retry,
+  SETUP,
   speaksForItself,
 } from '../messages/index.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
 import { isProgrammatic } from '../queue/queue.ts';
-import { applyAgents, cancelRunning } from '../team/chat-team.ts';
 import { attachTraceButton } from '../trace/chat-trace.ts';
 import { keepUnsent } from './kept.ts';
 import type { RunView } from './run-view.ts';
@@ -45,10 +52,9 @@ export interface RunInfo {
 
 /** Ends a view with its turn's outcome. Whoever sees the end first does it: false when the view had already ended. */
 export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {
-  if (!view.end()) return false;
-  view.addStep({ kind: 'done', t: view.elapsed(), seq: info.seq });
+  if (view.done) return false;
+  view.addSteps({ kind: 'done', t: view.elapsed(), seq: info.seq });
   showOutcome(view, ok, info);
-  view.completeAnswer();
   notifyDone({
     title: S.lastUserText || '本轮任务',
     ok,
@@ -61,86 +67,86 @@ export function finish(view: RunView, ok: boolean, info: RunInfo): boolean {
 }
 
 /** Follows the turn's end in the usage line, and adds to the turn's own last line what the gateway has counted. */
-async function showTurnUsage(view: RunView, ok: boolean): Promise<void> {
+async function showTurnUsage({ bubble, mode }: RunView, ok: boolean): Promise<void> {
   const time = clockTime();
   const total = (await refreshUsage(S.sessionId))?.usage.total;
-  if (!ok || !total || view.mode === 'attach') return;
-  view.meta.textContent = `执行了 ${view.steps().length} 步 · 用量 ${fmtTok(total)} tok · ${time}`;
+  if (!ok || !total || mode === 'attach') return;
+  change(bubble, { meta: `执行了 ${bubble.run!.steps.length} 步 · 用量 ${fmtTok(total)} tok · ${time}` });
 }
 
-/** Ends a view because its turn could not be followed any more. */
+/** Ends a view because its turn could not be followed any more. The turn itself may still run. */
 export function fail(view: RunView, reason: string, detail = ''): void {
-  if (!view.end()) return;
-  showBrokenOff(view, reason);
-  view.completeAnswer();
+  if (view.done) return;
+  changeRun(view.bubble, { mark: 'failed', text: '接回失败', time: '' });
+  view.end({ status: 'lost', meta: `✗ ${reason}`, actions: [followAgain(view.jobId, view.sending)] });
   console.warn(`[davudov] 接回后台任务失败：${reason}${detail ? ` — ${detail}` : ''}`);
 }
 
-/** Draws the end of a turn: its answer, how it went, and what the user can do now. */
+/** Writes down the end of a turn: its answer, how it went, and what the user can do now. */
 function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
+  const { bubble } = view;
   if (info.artifacts?.length) {
-    view.setArtifacts(info.artifacts);
+    mergeArts(bubble, info.artifacts, { final: true });
     announce('artifacts-updated', { count: info.artifacts.length });
   }
-  const answer = info.answer || view.answer;
+  const answer = info.answer || bubble.text;
   if (answer || ok) view.showAnswer(answer || '（后台任务已结束，没有输出）');
-  if (info.agents?.length) applyAgents(view.bubble, info.agents, { final: true, control: info.team });
-  view.setMark(ok ? 'done' : 'failed');
+  if (info.agents?.length) applyAgents(bubble, info.agents, { final: true, control: info.team });
+  attachTraceButton(bubble, info.turnId);
+  attachChangeRow(bubble, { turnId: info.turnId, count: info.changeCount });
   if (ok) {
     showSuccess(view, info, Boolean(info.plan && answer));
-    remember('bot', answer, '', view.artifacts as CachedArtifact[]);
+    remember('bot', answer, '', bubble.files);
   } else if (info.error === 'cancelled') showStopped(view, info);
   else showFailure(view, info);
-  attachTraceButton(view.bubble, info.turnId);
-  attachChangeButton(view.bubble, info.turnId);
-  attachChangeRow(view.bubble, { turnId: info.turnId, count: info.changeCount });
 }
 
 function showSuccess(view: RunView, info: RunInfo, isPlan: boolean): void {
-  const away = view.mode === 'attach';
-  const steps = view.steps().length;
-  const time = clockTime();
-  view.setTime(`用时 ${elapsedText(info.elapsedMs || view.elapsed())}`);
-  if (isPlan) {
-    view.setStatus(away ? '计划已出（后台任务，未执行）' : '计划已出 · 等你确认');
-    view.meta.textContent = `计划 · ${time}`;
-    mountPlanCard(view.bubble, view.answer);
-  } else {
-    view.setStatus(away ? '已完成（后台任务）' : '已完成');
-    view.meta.textContent = steps ? `执行了 ${steps} 步 · ${time}` : time;
-  }
-  for (const older of document.querySelectorAll('.msg-regenerate')) older.remove(); // only the newest can be made anew
+  const { bubble, mode } = view;
+  const away = mode === 'attach';
+  const steps = bubble.run!.steps.length;
+  const now = clockTime();
+  const planned = away ? '计划已出（后台任务，未执行）' : '计划已出 · 等你确认';
+  const text = isPlan ? planned : away ? '已完成（后台任务）' : '已完成';
+  changeRun(bubble, { mark: 'done', text, time: `用时 ${elapsedText(info.elapsedMs || view.elapsed())}` });
+  if (isPlan) mountPlanCard(bubble, bubble.text);
+  for (const older of bubbles.filter(canBeMadeAnew)) change(older, { actions: [] }); // only the newest can
   const turn = view.sending?.turn;
-  if (isPlan || !turn) return;
-  offerRegenerate(view.bubble, turn);
+  view.end({
+    status: 'ok',
+    meta: isPlan ? `计划 · ${now}` : steps ? `执行了 ${steps} 步 · ${now}` : now,
+    actions: turn && !isPlan ? [regenerate(turn)] : [],
+  });
+}
+
+function canBeMadeAnew({ actions }: Bubble): boolean {
+  return actions.some(({ kind }) => kind === 'regenerate');
 }
 
 function showStopped(view: RunView, info: RunInfo): void {
-  view.runLine.classList.add('stopped');
-  cancelRunning(view.bubble);
-  view.setStatus('已停止');
-  view.setTime(`用时 ${Math.round((info.elapsedMs || view.elapsed()) / 1000)} 秒`);
-  view.meta.textContent = '已停止（服务端子进程已结束）';
-  if (!info.plan && !view.sending?.turn?.plan) offerContinue(view);
+  const { bubble, sending } = view;
+  cancelRunning(bubble);
+  const time = `用时 ${Math.round((info.elapsedMs || view.elapsed()) / 1000)} 秒`;
+  changeRun(bubble, { mark: 'stopped', text: '已停止', time });
+  view.end({
+    status: 'cancelled',
+    meta: '已停止（服务端子进程已结束）',
+    actions: info.plan || sending?.turn?.plan ? [] : [goOn('continue', bubble, sending?.turn)],
+  });
 }
 
 function showFailure(view: RunView, info: RunInfo): void {
+  const { bubble, sending } = view;
   const error = info.error ?? '';
-  view.setStatus('执行失败');
-  view.setTime('');
-  view.meta.textContent = `✗ ${friendlyError(error, speaksForItself(error) ? '' : view.failureDetail)}`;
-  remember('bot', `✗ ${friendlyError(error)}`);
-  const turn = view.sending?.turn;
+  const turn = sending?.turn;
   const keyless = /missing_api_key|no_api_key/i.test(error);
+  changeRun(bubble, { mark: 'failed', text: '执行失败', time: '' });
+  const ways = [...retry(turn), ...(info.plan ? [] : [goOn('resume', bubble, turn)]), ...(keyless ? [SETUP] : [])];
+  view.end({
+    status: 'failed',
+    meta: `✗ ${friendlyError(error, speaksForItself(error) ? '' : view.failureDetail)}`,
+    actions: ways,
+  });
+  remember('bot', `✗ ${friendlyError(error)}`, '', [], true);
   if (keyless && turn && !isProgrammatic(turn)) keepUnsent(turn.text);
-  offerWaysOn(view, Boolean(info.plan), keyless);
-}
-
-/** The connection to the turn is gone for good; the turn itself may still run. */
-function showBrokenOff(view: RunView, reason: string): void {
-  view.setMark('failed');
-  view.setStatus('接回失败');
-  view.setTime('');
-  view.meta.textContent = `✗ ${reason}`;
-  offerReturn(view);
 }

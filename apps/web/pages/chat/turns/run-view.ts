@@ -1,47 +1,40 @@
-import { render } from 'lit';
 import type { AskLogEntry, JobSnapshot } from '#contracts/chat';
 import { askNoted, askSeen } from '../chat-state.ts';
 import {
-  type ArtifactInput,
-  actionsRow,
   approvalsFromSteps,
   askNotice,
+  type Bubble,
+  change,
+  changeRun,
   elapsedText,
   eventsFromSnapshot,
-  followEnd,
-  type MdStream,
-  mdArgs,
   mergeApprovals,
-  mergeArts,
-  msgHead,
-  runViewHtml,
+  newMsg,
   selectionLabel,
-  stepsHtml,
-  streamMd,
+  streamAnswer,
   type TimelineEvent,
-  type TimelineStep,
   timelineFromEvents,
-  traceJson,
 } from '../messages/index.ts';
 import type { Sending } from '../records.ts';
-import { offerDetails } from '../trace/run-trace.ts';
 
 /** `live`: the page sends the turn itself. `attach`: it found the turn running, or just ended, in the gateway. */
 export type RunMode = 'live' | 'attach';
 
 const HINT_AFTER_MS = 25_000;
 
+const VIEWS = new WeakMap<Bubble, RunView>();
+
+/** The turn that the page followed in a bubble. */
+export const viewOf = (bubble: Bubble) => VIEWS.get(bubble);
+
 /**
- * The one bubble of an agent turn: what it shows while the turn runs. Times come from the events themselves, so a page
- * that was away shows the same steps as one that watched.
+ * Follows one agent turn and writes what it learns into the turn's message. Times come from the events themselves, so a
+ * page that was away shows the same steps as one that watched.
  */
 export class RunView {
   readonly mode: RunMode;
   readonly startedAt: number;
-  readonly bubble = document.createElement('div');
-  readonly body: HTMLElement;
-  readonly meta: HTMLElement;
-  readonly runLine: HTMLElement;
+  readonly bubble: Bubble;
   /** What the user asked for; unknown for some turns that the page found running. */
   sending: Sending | undefined;
   /** The gateway's job; empty until it is known. */
@@ -50,63 +43,40 @@ export class RunView {
   pendingQid = '';
   /** Number of the last event applied, where a broken stream is taken up again. */
   lastSeq = 0;
-  answer = '';
-  artifacts: ArtifactInput[] = [];
-  done = false;
   /** What is known about a failure beside its code. */
   failureDetail = '';
   /** The user knows why nothing comes from the model. */
   hinted = false;
   private readonly events: TimelineEvent[] = [];
-  private readonly detail: HTMLElement;
-  private readonly text: MdStream;
   private ticker = 0;
 
   constructor(mode: RunMode, startedAt = Date.now()) {
     this.mode = mode;
     this.startedAt = startedAt;
-    this.bubble.className = 'msg bot';
-    const status = mode === 'attach' ? '正在继续执行…' : '正在分析请求…';
-    render(runViewHtml(msgHead(startedAt), actionsRow('bot', startedAt), status), this.bubble);
-    const part = (name: string) => this.bubble.querySelector<HTMLElement>(`.${name}`)!;
-    this.body = part('body');
-    this.meta = part('meta');
-    this.runLine = part('run-line');
-    this.detail = part('run-detail');
-    this.body.classList.add('streaming');
-    this.text = streamMd(this.body, {}, followEnd);
-    this.runLine.addEventListener('click', () => this.toggleSteps());
-    offerDetails(this.bubble, () => traceJson(this.steps()));
+    const text = mode === 'attach' ? '正在继续执行…' : '正在分析请求…';
+    const run = { text, time: '', mark: '' as const, steps: [] };
+    this.bubble = newMsg({ role: 'bot', status: 'running', at: startedAt, run });
+    streamAnswer(this.bubble);
+    VIEWS.set(this.bubble, this);
+  }
+
+  get done(): boolean {
+    return this.bubble.status !== 'running';
   }
 
   elapsed(): number {
     return Math.max(0, Date.now() - this.startedAt);
   }
 
-  steps(): TimelineStep[] {
-    return timelineFromEvents(this.events, { nowT: this.elapsed() });
-  }
-
   setStatus(text: string): void {
-    this.runLine.querySelector('.run-text')!.textContent = text;
-  }
-
-  setTime(text: string): void {
-    this.runLine.querySelector('.run-time')!.textContent = text;
-  }
-
-  /** `done` and `failed` exclude each other; neither while the turn goes on. */
-  setMark(mark: 'done' | 'failed' | ''): void {
-    this.runLine.classList.toggle('done', mark === 'done');
-    this.runLine.classList.toggle('failed', mark === 'failed');
+    changeRun(this.bubble, { text });
   }
 
   startTicker(): void {
     if (this.ticker || this.done) return;
     const tick = () => {
-      this.setTime(elapsedText(this.elapsed()));
-      if (!this.detail.hidden) this.drawSteps();
-      const silent = !this.answer && this.events.length === 0;
+      changeRun(this.bubble, { time: elapsedText(this.elapsed()), steps: this.steps() });
+      const silent = !this.bubble.text && this.events.length === 0;
       if (this.hinted || !silent || this.elapsed() < HINT_AFTER_MS) return;
       this.hinted = true;
       this.setStatus('等待模型响应…（网络或引擎可能不可达）');
@@ -120,63 +90,29 @@ export class RunView {
     this.ticker = 0;
   }
 
-  /** Keeps an event for the timeline, whose steps are drawn only while they are shown. */
-  addStep(event: TimelineEvent): void {
-    this.events.push(event);
-    if (event.kind === 'tool') this.runLine.classList.add('has-detail');
-    if (event.kind === 'tool_result') mergeApprovals(this.bubble, approvalsFromSteps([event]));
-    if (!this.detail.hidden) this.drawSteps();
+  addSteps(...events: TimelineEvent[]): void {
+    this.events.push(...events);
+    changeRun(this.bubble, { steps: this.steps() });
+    mergeApprovals(this.bubble, approvalsFromSteps(events));
+  }
+
+  private steps() {
+    return timelineFromEvents(this.events, { nowT: this.elapsed() });
   }
 
   get stepOpen(): boolean {
     return this.events.at(-1)?.kind === 'tool';
   }
 
-  private toggleSteps(): void {
-    if (!this.runLine.classList.contains('has-detail')) return;
-    this.detail.hidden = !this.detail.hidden;
-    this.runLine.ariaExpanded = String(!this.detail.hidden);
-    if (!this.detail.hidden) this.drawSteps();
-  }
-
-  private drawSteps(): void {
-    render(stepsHtml(this.steps()), this.detail);
-  }
-
+  /** A word more changes the answer alone, so nothing else of the bubble is drawn. */
   showAnswer(text: string): void {
-    this.answer = text;
-    this.text.show(text);
-  }
-
-  /** Adds artifacts, or draws those anew whose source or description changed. Gives how many. */
-  addArtifacts(list: ArtifactInput[]): number {
-    const fresh = list.filter((artifact) => {
-      const known = this.artifacts.find((held) => held.id === artifact.id);
-      if (!artifact.id) return false;
-      if (!known) this.artifacts.push(artifact);
-      else if (known.source === artifact.source && known.description === artifact.description) return false;
-      else Object.assign(known, artifact);
-      return true;
-    });
-    if (fresh.length === 0) return 0;
-    mergeArts(this.bubble, fresh);
-    this.text.refer(mdArgs(this.artifacts)); // the answer may already name the new file
-    followEnd();
-    return fresh.length;
-  }
-
-  /** The gateway's last word on the turn's files: its order and its ids are the ones that are stored. */
-  setArtifacts(list: ArtifactInput[]): void {
-    const final = list.filter((artifact) => artifact.id);
-    if (final.length === 0) return;
-    this.artifacts = final;
-    mergeArts(this.bubble, final, { final: true });
-    this.text.refer(mdArgs(final));
+    this.bubble.text = text;
+    this.bubble.stream?.show(text);
   }
 
   /** Takes up a turn from what the gateway kept of it, in place of the events up to there. */
   seed(snapshot: JobSnapshot, lastSeq: number): void {
-    for (const event of eventsFromSnapshot(snapshot.tools, this.lastSeq)) this.addStep(event);
+    this.addSteps(...eventsFromSnapshot(snapshot.tools, this.lastSeq));
     if (snapshot.text) this.showAnswer(snapshot.text);
     this.lastSeq = Math.max(this.lastSeq, lastSeq);
     for (const ask of snapshot.asks) noteAnswer(ask);
@@ -184,32 +120,23 @@ export class RunView {
 
   reconnecting(attempt: number): void {
     if (this.done) return;
-    this.setMark('');
-    this.setStatus(`连接中断，正在重连…${attempt > 1 ? `（第 ${attempt} 次）` : ''}`);
+    changeRun(this.bubble, {
+      mark: '',
+      text: `连接中断，正在重连…${attempt > 1 ? `（第 ${attempt} 次）` : ''}`,
+    });
   }
 
   /** Takes up a turn again whose connection was given up. */
   reopen(): void {
-    this.done = false;
-    this.body.classList.add('streaming');
-    this.meta.textContent = '';
-    this.setMark('');
-    this.setStatus('正在继续执行…');
-    this.bubble.querySelector('.turn-actions')?.remove();
+    changeRun(this.bubble, { mark: '', text: '正在继续执行…' });
+    change(this.bubble, { status: 'running', meta: '', actions: [] });
   }
 
-  /** Stops what shows that the turn runs. False when the view had already ended. */
-  end(): boolean {
-    if (this.done) return false;
-    this.done = true;
+  /** The turn is over for the page. Its answer is whole from now on, and drawn so at once. */
+  end(changes: Partial<Bubble> & Pick<Bubble, 'status'>): void {
     this.stopTicker();
-    this.body.classList.remove('streaming');
-    return true;
-  }
-
-  /** The answer is whole: draws at once what is left of it. */
-  completeAnswer(): void {
-    this.text.finish();
+    this.bubble.stream?.finish();
+    change(this.bubble, changes);
   }
 }
 

@@ -5,7 +5,7 @@ import { S, setSession } from '../chat-state.ts';
 import { uploadAttachments } from '../composer/chat-attach.ts';
 import { restoreQuote } from '../composer/chat-quote.ts';
 import { remember } from '../history/chat-cache.ts';
-import { $, addMsg, addNotice, clearAskNotices } from '../messages/index.ts';
+import { $, addMsg, addNotice, type Bubble, bubbles, clearAskNotices, removeBubble } from '../messages/index.ts';
 import type { DeliveredFile, Sending, SendPayload } from '../records.ts';
 import { enterBusy, leaveBusy, showProgress } from './busy.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
@@ -40,7 +40,7 @@ export function addRoundDoneHook(hook: RoundDoneHook): () => void {
  * Runs one agent turn: asks, shows it in one bubble while it runs, and returns when it is over for the page. `instead`
  * is the bubble of an earlier try, whose place the new one takes.
  */
-export async function sendNow(sending: Sending, instead?: HTMLElement): Promise<void> {
+export async function sendNow(sending: Sending, instead?: Bubble): Promise<void> {
   const said = saidBy(sending);
   S.interrupting = false;
   forgetUnsent();
@@ -80,15 +80,14 @@ async function upload(turn: SendPayload, signal: AbortSignal): Promise<Delivered
 }
 
 /** A turn that takes the place of the last answer has its question there already. */
-function drawQuestion(said: SendPayload, instead: HTMLElement | undefined): void {
-  const list = $('msgs')!;
-  const start = list.querySelector('.empty-state');
+function drawQuestion(said: SendPayload, instead: Bubble | undefined): void {
+  const start = $('msgs')?.querySelector('.empty-state');
   if (start) {
     start.remove();
     clearAskNotices();
   }
-  if (instead && instead === [...list.querySelectorAll(':scope > .msg')].at(-1)) {
-    instead.remove();
+  if (instead && instead === bubbles.at(-1)) {
+    removeBubble(instead);
     return;
   }
   const meta = said.schedule ? '定时任务' : said.goal ? `目标第 ${said.goal.round || 1} 轮` : '';

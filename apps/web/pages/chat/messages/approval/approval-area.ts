@@ -1,45 +1,29 @@
-import { render } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import { type Bubble, change } from '../bubble.ts';
 import { ensureAdminBase } from './admin-base.ts';
 import { approvalCardHtml, approvalCardsHtml } from './approval-card.ts';
 import { type ApprovalCard, dedupeApprovals } from './approval-records.ts';
 
-/** The held writes that a bubble shows. */
-const HELD = new WeakMap<HTMLElement, ApprovalCard[]>();
-
 export { approvalCardsHtml as approvalsHtml };
 
-/** Adds the held writes to a bubble that it doesn't show yet, and gives how many. */
-export function mergeApprovals(bubble: HTMLElement | null, list: ApprovalCard[]): number {
-  const incoming = dedupeApprovals(list);
-  if (!bubble || incoming.length === 0) return 0;
-  const area = bubble.querySelector<HTMLElement>('.msg-approvals') ?? newArea(bubble);
-  const shown = HELD.get(bubble) ?? [];
-  const cards = dedupeApprovals([...shown, ...incoming]);
-  HELD.set(bubble, cards);
-  const draw = () => drawCards(area, HELD.get(bubble)!);
-  draw();
-  area.hidden = false;
-  void ensureAdminBase().then(draw); // it tells where they are approved
-  return cards.length - shown.length;
+/** Adds the held writes to a message that it doesn't have yet, and gives how many. */
+export function mergeApprovals(bubble: Bubble, list: ApprovalCard[]): number {
+  const shown = bubble.approvals;
+  const approvals = dedupeApprovals([...shown, ...list]);
+  const added = approvals.length - shown.length;
+  if (added === 0) return 0;
+  change(bubble, { approvals });
+  void ensureAdminBase().then(bubble.draw); // it tells where they are approved
+  return added;
 }
 
-function drawCards(area: HTMLElement, cards: ApprovalCard[]): void {
+export function heldWrites(cards: ApprovalCard[]): TemplateResult | typeof nothing {
+  if (cards.length === 0) return nothing;
   const drawn = repeat(
     cards,
     ({ approvalId }) => approvalId,
     (card) => approvalCardHtml(card),
   );
-  render(drawn, area);
-}
-
-function newArea(bubble: HTMLElement): HTMLElement {
-  const area = document.createElement('div');
-  area.className = 'msg-approvals';
-  area.role = 'group';
-  area.ariaLabel = '需要审批';
-  const before = bubble.querySelector('.run-detail') ?? bubble.querySelector('.body');
-  if (before) before.after(area);
-  else bubble.append(area);
-  return area;
+  return html`<div class="msg-approvals" role="group" aria-label="需要审批">${drawn}</div>`;
 }

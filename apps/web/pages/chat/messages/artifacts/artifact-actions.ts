@@ -1,6 +1,9 @@
 import { toast } from '#kit';
 import { desktopBridge } from '../../../client/index.ts';
 
+/** What the desktop program does with a turn's files; a browser has nothing of the kind. */
+export const shellArtifacts = () => desktopBridge()?.artifact;
+
 export function revealArtifact(id: string): Promise<void> {
   return onDesktop('reveal', id, '网页形态不支持在本机文件夹中显示', '已在文件夹中显示', '定位失败');
 }
@@ -17,7 +20,7 @@ async function onDesktop(
   done: string,
   failed: string,
 ): Promise<void> {
-  const host = desktopBridge()?.artifact;
+  const host = shellArtifacts();
   if (!host) return toast(absent);
   try {
     const reply = await host[action](id);

@@ -1,10 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { toast } from '#kit';
-import { desktopBridge } from '../../../client/index.ts';
 import { artUrl } from '../../../data/chat/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { copy } from '../copy.ts';
-import { revealArtifact } from './artifact-actions.ts';
+import { revealArtifact, shellArtifacts } from './artifact-actions.ts';
 import { openArtifactPreview } from './artifact-preview.ts';
 import { type ArtifactCard, kindOf, SOURCES } from './artifact-records.ts';
 
@@ -52,7 +51,7 @@ function fileButtons(card: ArtifactCard): TemplateResult {
       @click=${(event: Event) => copyArtifactPath(card, event.currentTarget as HTMLElement)}
     >路径</button>
     ${
-      desktopBridge()?.artifact
+      shellArtifacts()
         ? html`<button
           type="button"
           class="small"

@@ -1,67 +1,39 @@
-import { html, nothing, render } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { artUrl } from '../../../data/chat/artifacts.ts';
+import { type Bubble, bubbles, change } from '../bubble.ts';
 import { artRefResolver } from '../markdown/references.ts';
-import { type MdOptions, md } from '../markdown/render.ts';
+import type { MdOptions } from '../markdown/render.ts';
 import { artItemHtml } from './artifact-card.ts';
 import { openArtifactPreview, renewPreview } from './artifact-preview.ts';
 import { type ArtifactCard, type ArtifactInput, artKeyOf, dedupeArts, kindOf } from './artifact-records.ts';
 
-/** The files of a bot bubble: what its cards show. */
-interface Area {
-  element: HTMLElement;
-  cards: ArtifactCard[];
-  /** The reader has unfolded a list that is too long to show whole. */
-  expanded: boolean;
-}
-
 const ART_FOLD_LIMIT = 4;
 
-const ARTS_OF = new WeakMap<HTMLElement, Area>();
-/** The Markdown of each answer that was drawn whole, by its bubble. */
-const MD_SRC = new WeakMap<HTMLElement, string>();
-
-/** Fills a bot bubble: the answer, and the cards of the files that it made. */
-export function showAnswer(bubble: HTMLElement, text: string, artifacts: ArtifactInput[]): void {
-  const cards = dedupeArts(artifacts);
-  MD_SRC.set(bubble, text);
-  const body = bubble.querySelector<HTMLElement>('.body')!;
-  render(md(text, mdArgs(cards)), body);
-  if (cards.length) renderArtsHost(areaOf(bubble, body.nextSibling), cards);
-}
-
 /**
- * Merges artifacts into a bubble's cards and gives the number of cards added or drawn anew. `final`: the list is the
- * turn's last word and replaces all cards in its order.
+ * Merges files into a message's and gives the number of those added or changed. `final`: the list is the turn's last
+ * word and replaces all in its order.
  */
-export function mergeArts(
-  bubble: HTMLElement | null,
-  list: ArtifactInput[],
-  { final = false }: { final?: boolean } = {},
-): number {
+export function mergeArts(bubble: Bubble, list: ArtifactInput[], { final = false }: { final?: boolean } = {}): number {
   const incoming = dedupeArts(list);
-  if (!bubble || incoming.length === 0) return 0;
-  const area = ARTS_OF.get(bubble) ?? areaOf(bubble, bubble.querySelector('.msg-actions'));
-  const changed = final ? incoming : incoming.filter((card) => isNews(card, area.cards));
-  renderArtsHost(area, final ? incoming : merged(area.cards, changed));
-  nameFiles(bubble, area.cards);
-  if (final) renewPreview(area.cards);
+  const changed = final ? incoming : incoming.filter((card) => isNews(card, bubble.files));
+  if (changed.length === 0) return 0;
+  setFiles(bubble, final ? incoming : merged(bubble.files, changed));
+  if (final) renewPreview(bubble.files);
   return changed.length;
 }
 
 /** Takes away the cards of files whose records are gone: those named, or all. */
 export function dropArts(gone?: ReadonlySet<string>): void {
-  for (const bubble of document.querySelectorAll<HTMLElement>('#msgs > .msg.bot')) {
-    const area = ARTS_OF.get(bubble);
-    const left = area?.cards.filter(({ id }) => gone && !gone.has(id)) ?? [];
-    if (!area || left.length === area.cards.length) continue;
-    if (left.length) renderArtsHost(area, left);
-    else {
-      area.element.remove();
-      ARTS_OF.delete(bubble);
-    }
-    nameFiles(bubble, left);
+  for (const bubble of bubbles) {
+    const left = bubble.files.filter(({ id }) => gone && !gone.has(id));
+    if (left.length < bubble.files.length) setFiles(bubble, left);
   }
+}
+
+function setFiles(bubble: Bubble, files: ArtifactCard[]): void {
+  change(bubble, { files, allFiles: bubble.allFiles && files.length > ART_FOLD_LIMIT });
+  bubble.stream?.refer(mdArgs(files)); // the answer may have named a file before it was there
 }
 
 function isNews(card: ArtifactCard, cards: ArtifactCard[]): boolean {
@@ -75,16 +47,9 @@ function merged(cards: ArtifactCard[], changed: ArtifactCard[]): ArtifactCard[] 
   return [...all.values()];
 }
 
-/** The answer may have named a file before it was there. */
-function nameFiles(bubble: HTMLElement, cards: ArtifactCard[]): void {
-  const text = MD_SRC.get(bubble);
-  if (text && /[`\]]/.test(text)) render(md(text, mdArgs(cards)), bubble.querySelector<HTMLElement>('.body')!);
-}
-
-/** Opens a file as its card does; false when no card of the bubble, or of the page where none is named, can. */
-export function openFile(relPath: string, bubble?: HTMLElement): boolean {
-  const bubbles = bubble?.isConnected ? [bubble] : [...document.querySelectorAll<HTMLElement>('.msg.bot')];
-  const cards = bubbles.flatMap((one) => ARTS_OF.get(one)?.cards ?? []);
+/** Opens a file as its card does; false when no card of the message, or of the conversation where none is named, can. */
+export function openFile(relPath: string, bubble?: Bubble): boolean {
+  const cards = (bubble && bubbles.includes(bubble) ? [bubble] : bubbles).flatMap(({ files }) => files);
   const card = cards.find((one) => one.relPath === relPath);
   if (!card || !kindOf(card).preview) return false;
   openArtifactPreview(card);
@@ -96,37 +61,24 @@ export function mdArgs(artifacts: ArtifactInput[]): MdOptions {
   return { resolveArt: artRefResolver(artifacts), artSrc: ({ id }) => artUrl(id, 'preview') };
 }
 
-function areaOf(bubble: HTMLElement, before: ChildNode | null): Area {
-  const element = document.createElement('div');
-  element.className = 'msg-arts';
-  element.role = 'group';
-  element.ariaLabel = '本轮成果';
-  bubble.insertBefore(element, before);
-  const area = { element, cards: [], expanded: false };
-  ARTS_OF.set(bubble, area);
-  return area;
+/** The cards of a message's files. */
+export function artsHtml(bubble: Bubble): TemplateResult | typeof nothing {
+  const { files, allFiles } = bubble;
+  if (files.length === 0) return nothing;
+  const shown = allFiles ? files : files.slice(0, ART_FOLD_LIMIT);
+  return html`<div class="msg-arts" role="group" aria-label="本轮成果">
+    ${repeat(shown, artKeyOf, artItemHtml)}
+    ${
+      files.length > ART_FOLD_LIMIT
+        ? html`<button type="button" class="art-fold quiet small" aria-expanded=${allFiles}
+            @click=${() => toggleFold(bubble)}>${allFiles ? '收起' : `展开全部 ${files.length} 个`}</button>`
+        : nothing
+    }
+  </div>`;
 }
 
-function renderArtsHost(area: Area, cards: ArtifactCard[]): void {
-  const isLong = cards.length > ART_FOLD_LIMIT;
-  area.cards = cards;
-  area.expanded &&= isLong;
-  const shown = area.expanded ? cards : cards.slice(0, ART_FOLD_LIMIT);
-  const toggle = () => {
-    area.expanded = !area.expanded;
-    renderArtsHost(area, area.cards);
-  };
-  render(
-    html`${repeat(shown, artKeyOf, artItemHtml)}
-      ${
-        isLong
-          ? html`<button type="button" class="art-fold quiet small" aria-expanded=${area.expanded} @click=${toggle}>
-            ${area.expanded ? '收起' : `展开全部 ${cards.length} 个`}
-          </button>`
-          : nothing
-      }`,
-    area.element,
-  );
+export function toggleFold(bubble: Bubble): void {
+  change(bubble, { allFiles: !bubble.allFiles });
 }
 
 // A click on a file or picture that an answer names opens it on the page; with a key held the browser does as ever.

@@ -1,12 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { type Layer, latest, layer } from '#kit';
-import { desktopBridge } from '../../../client/index.ts';
 import { artifactText, artUrl, type TextPage } from '../../../data/chat/artifacts.ts';
 import { fmtSize } from '../chat-fmt.ts';
 import { md } from '../markdown/render.ts';
-import { openArtifactNative, revealArtifact } from './artifact-actions.ts';
+import { openArtifactNative, revealArtifact, shellArtifacts } from './artifact-actions.ts';
 import { type ArtifactCard, kindOf } from './artifact-records.ts';
-import { csvTable } from './csv.ts';
+import { csvTableHtml } from './csv.ts';
 
 const ART_PAGE_LINES = 2000;
 
@@ -72,7 +71,7 @@ function headHtml(card: ArtifactCard, close: () => void): TemplateResult {
     </div>
     <a class="button small" href=${artUrl(id, 'content')} download=${name}>下载</a>
     ${
-      desktopBridge()?.artifact
+      shellArtifacts()
         ? html`<button type="button" class="small" @click=${() => revealArtifact(id)}>在文件夹中显示</button>
           <button type="button" class="small" @click=${() => openArtifactNative(id)}>用默认应用打开</button>`
         : nothing
@@ -83,7 +82,7 @@ function headHtml(card: ArtifactCard, close: () => void): TemplateResult {
 
 function pageHtml(kind: string, text: string): unknown {
   if (kind === 'markdown') return html`<div class="body">${md(text)}</div>`;
-  return (kind === 'csv' && csvTable(text)) || html`<pre class="art-plain">${text}</pre>`;
+  return (kind === 'csv' && csvTableHtml(text)) || html`<pre class="art-plain">${text}</pre>`;
 }
 
 function pagerHtml({ text, offset, totalLines, eof }: TextPage, turnTo: (offset: number) => void) {

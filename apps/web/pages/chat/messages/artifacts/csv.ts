@@ -32,7 +32,7 @@ export function parseCsv(text: string): string[][] {
 }
 
 /** The first row is the head. A large table shows its beginning only. */
-export function csvTable(text: string): TemplateResult | undefined {
+export function csvTableHtml(text: string): TemplateResult | undefined {
   const [head, ...rows] = parseCsv(text);
   if (!head) return undefined;
   const width = rows.reduce((most, row) => Math.max(most, row.length), head.length);

@@ -1,9 +1,9 @@
 import type { AskAnswer, AskDoneEvent, AskQuestion } from '#contracts/chat';
 import { answerQuestion, skipQuestion } from '../../../data/chat/chat.ts';
 import { askNoted, askSeen, S } from '../../chat-state.ts';
-import { addNotice } from '../chat-msg.ts';
 import { $, scrollToEnd } from '../conversation.ts';
-import { runTextHintMaybe } from '../steps/step-rows.ts';
+import { addNotice } from '../notice.ts';
+import { runTextHintMaybe } from '../steps/run-changes.ts';
 import { type AskPanelController, mountAskPanel } from './ask-card.ts';
 import { normalizeQuestion, type PanelQuestion, selectionLabel } from './chat-askpanel.ts';
 

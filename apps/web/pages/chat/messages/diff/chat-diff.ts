@@ -1,4 +1,6 @@
+import { html, nothing, type TemplateResult } from 'lit';
 import { S } from '../../chat-state.ts';
+import { type Bubble, byElement, change } from '../bubble.ts';
 import {
   CHANGE_STATUS_HINT,
   CHANGE_STATUS_LABEL,
@@ -24,49 +26,29 @@ export async function closeDiff(): Promise<void> {
   closeChanges();
 }
 
-/** Lets the reader see what the turn of a bubble changed. Without a turn's id the comparison says that there is none. */
-export function attachChangeButton(bubble: HTMLElement, turnId = ''): HTMLElement | undefined {
-  const actions = bubble.querySelector<HTMLElement>('.msg-actions');
-  if (!actions) return undefined;
-  const button = actions.querySelector<HTMLElement>('.msg-changes') ?? newButton('msg-changes', '改动');
-  button.ariaLabel = '查看这一轮改了哪些文件';
-  button.title = '看这一轮改了哪些文件、具体哪几行（只按 id 取数，页面上不出现绝对路径）';
-  if (turnId) button.dataset.turnId = turnId;
-  if (!button.isConnected || button.parentElement !== actions) actions.append(button);
-  return button;
+/** Lets the reader see what a turn changed. Without its id the comparison says that there is none. */
+export function attachChangeButton(bubble: Bubble, turnId = ''): void {
+  change(bubble, { turnId: turnId || bubble.turnId || '' });
 }
 
 /** Says under an answer how many files its turn changed. */
-export function attachChangeRow(
-  bubble: HTMLElement,
-  { turnId, count }: { turnId?: string; count?: number },
-): HTMLElement | undefined {
-  if (!turnId || !count || count < 0) return undefined;
-  const row = bubble.querySelector<HTMLElement>('.change-row') ?? newRow(bubble);
-  row.querySelector('span')!.textContent = `本轮改动 ${count} 个文件`;
-  row.querySelector('button')!.dataset.turnId = turnId;
-  return row;
+export function attachChangeRow(bubble: Bubble, { turnId, count }: { turnId?: string; count?: number }): void {
+  if (turnId && count && count > 0) change(bubble, { turnId, changes: count });
 }
 
-function newRow(bubble: HTMLElement): HTMLElement {
-  const row = document.createElement('div');
-  row.className = 'change-row';
-  row.role = 'group';
-  row.ariaLabel = '本轮改动';
-  const button = newButton('change-compare small', '对比');
-  button.title = '在页内对比这一轮改动（左文件列表 / 右 unified diff）';
-  row.append(document.createElement('span'), button);
-  const actions = bubble.querySelector('.msg-actions');
-  bubble.insertBefore(row, actions?.parentElement === bubble ? actions : null);
-  return row;
+export function changeButton(turnId: string): TemplateResult {
+  return html`<button type="button" class="msg-changes" aria-label="查看这一轮改了哪些文件"
+    title="看这一轮改了哪些文件、具体哪几行（只按 id 取数，页面上不出现绝对路径）"
+    data-turn-id=${turnId || nothing}>改动</button>`;
 }
 
-function newButton(className: string, text: string): HTMLElement {
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.className = className;
-  button.textContent = text;
-  return button;
+export function changeRow({ turnId, changes }: Bubble): TemplateResult | typeof nothing {
+  if (!changes) return nothing;
+  return html`<div class="change-row" role="group" aria-label="本轮改动">
+    <span>本轮改动 ${changes} 个文件</span>
+    <button type="button" class="change-compare small" title="在页内对比这一轮改动（左文件列表 / 右 unified diff）"
+      data-turn-id=${turnId || nothing}>对比</button>
+  </div>`;
 }
 
 globalThis.document?.addEventListener('click', (event) => {
@@ -82,8 +64,8 @@ Object.assign(globalThis, {
   DavudovDiff: {
     openDiff,
     closeDiff,
-    attachChangeButton,
-    attachChangeRow,
+    attachChangeButton: byElement(attachChangeButton),
+    attachChangeRow: byElement(attachChangeRow),
     parseUnified,
     statusLabel,
     statusHint,

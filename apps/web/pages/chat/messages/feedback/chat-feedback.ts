@@ -1,6 +1,9 @@
+import { html, type TemplateResult } from 'lit';
 import { toast } from '#kit';
 import { sendFeedback } from '../../../data/chat/feedback.ts';
 import { S } from '../../chat-state.ts';
+import { type Bubble, bubbleOf, change } from '../bubble.ts';
+import { ICON_THUMB } from '../icons.ts';
 import { buildFeedbackPayload, clipFeedbackText } from './feedback-payload.ts';
 
 export {
@@ -16,45 +19,47 @@ export const FB_DONE_TEXT = '已反馈';
 
 type Kind = 'like' | 'dislike';
 
-/** Bubbles whose rating is on its way: a second click must not file it twice. */
-const SENDING = new WeakSet<HTMLElement>();
-const IDS = new WeakMap<HTMLElement, string>();
+/** Messages whose rating is on its way: a second click must not file it twice. */
+const SENDING = new WeakSet<Bubble>();
+const IDS = new WeakMap<Bubble, string>();
 let ids = 0;
 
-export function alreadyFeedbacked(bubble: HTMLElement): boolean {
-  return Boolean(bubble.dataset.feedback);
+export function alreadyFeedbacked({ rated }: Bubble): boolean {
+  return rated !== undefined;
 }
 
-/** The id of a bubble for as long as the page lives. */
-export function messageIdOf(bubble: HTMLElement): string {
+/** The id of a message for as long as the page lives. */
+export function messageIdOf(bubble: Bubble): string {
   const id = IDS.get(bubble) ?? `m-${Date.now().toString(36)}-${++ids}`;
   IDS.set(bubble, id);
   return id;
 }
 
-/** What the answer says, without its steps, cards and buttons. */
-export function feedbackTextOf(bubble: HTMLElement): string {
-  return (bubble.querySelector('.body') ?? bubble).textContent.trim();
+/** What the answer says as it is drawn, without its steps, cards and buttons. */
+export function feedbackTextOf({ element }: Bubble): string {
+  return (element.querySelector('.body') ?? element).textContent.trim();
 }
 
-/** Shows a bubble as rated. */
-export function markFeedbacked(bubble: HTMLElement, rating: string): void {
-  const kind: Kind = rating === 'like' ? 'like' : 'dislike';
-  bubble.dataset.feedback = kind;
-  for (const button of bubble.querySelectorAll<HTMLButtonElement>('.msg-like, .msg-dislike')) {
-    button.disabled = true;
-    button.ariaDisabled = 'true';
-    if (button.matches(`.msg-${kind}`)) {
-      button.textContent = FB_DONE_TEXT;
-      button.dataset.tip = FB_DONE_TEXT;
-      button.ariaLabel = FB_DONE_TEXT;
-      button.classList.add('done');
-    } else button.hidden = true;
-  }
+/** Shows a message as rated. */
+export function markFeedbacked(bubble: Bubble, rating: string): void {
+  change(bubble, { rated: rating === 'like' ? 'like' : 'dislike' });
+}
+
+const TIPS = { like: '有帮助', dislike: '没帮助' };
+
+/** The rating that was given can be read in place of the buttons. */
+export function ratingButtons({ rated }: Bubble): TemplateResult[] {
+  return (['like', 'dislike'] as const).map((kind) => {
+    const isGiven = rated === kind;
+    const tip = isGiven ? FB_DONE_TEXT : TIPS[kind];
+    return html`<button type="button" class="msg-${kind} ${isGiven ? 'done' : ''}" aria-label=${tip} data-tip=${tip}
+      ?disabled=${rated !== undefined} ?hidden=${rated !== undefined && !isGiven}
+      >${isGiven ? FB_DONE_TEXT : ICON_THUMB}</button>`;
+  });
 }
 
 /** Files a rating, and gives whether the gateway has taken it. */
-async function submit(kind: Kind, bubble: HTMLElement, reason = '', note = ''): Promise<boolean> {
+async function submit(kind: Kind, bubble: Bubble, reason = '', note = ''): Promise<boolean> {
   if (alreadyFeedbacked(bubble)) {
     toast('这条消息已经反馈过了');
     return false;
@@ -87,9 +92,9 @@ async function submit(kind: Kind, bubble: HTMLElement, reason = '', note = ''): 
 }
 
 async function rate(button: HTMLElement): Promise<void> {
-  const bubble = button.closest<HTMLElement>('.msg');
+  const bubble = bubbleOf(button);
   if (!bubble || alreadyFeedbacked(bubble)) return;
-  if (bubble.querySelector('.body.streaming')) return toast('这一轮还在执行，结束后再反馈');
+  if (bubble.status === 'running') return toast('这一轮还在执行，结束后再反馈');
   if (button.matches('.msg-like')) {
     await submit('like', bubble);
     return;

@@ -120,23 +120,3 @@ function toggleWhole(event: Event): void {
   button.ariaExpanded = String(open);
   button.textContent = open ? '收起' : button.dataset.label!;
 }
-
-/** The inside of an assistant bubble whose turn runs: what it is doing, its steps, and room for the answer. */
-export function runViewHtml(head: TemplateResult, actions: TemplateResult, text = '正在分析请求…'): TemplateResult {
-  return html`${head}
-    <button type="button" class="run-line" title="点击查看执行过程" aria-expanded="false">
-      <span class="dot run-dot"></span><span class="run-text">${text}</span><span class="run-time"></span>
-    </button>
-    <div class="run-detail" hidden></div>
-    <div class="msg-approvals" role="group" aria-label="需要审批" hidden></div>
-    <div class="body"></div>
-    <div class="meta"></div>
-    ${actions}`;
-}
-
-/** Once a question is answered no run line may go on saying that it waits. */
-export function runTextHintMaybe(): void {
-  for (const text of document.querySelectorAll('.msg.bot .run-text')) {
-    if (/等待|回答/.test(text.textContent)) text.textContent = '正在整理结果…';
-  }
-}

@@ -1,4 +1,5 @@
 import { asRecord, cutPoints, cutUnits, numberOf, recordsIn, textOf } from '#common/text';
+import type { TeamControl } from '#contracts/chat';
 
 /** One sub-agent of a turn as the page keeps it, whatever told of it: an event, the stored steps or the gateway. */
 export interface TeamMember {
@@ -22,6 +23,17 @@ export interface TeamMember {
   approvals: MemberApproval[];
   /** Why there is no more to tell. */
   note: string;
+}
+
+/** The sub-agents of a turn. */
+export interface Team {
+  agents: TeamMember[];
+  /** Whether single members can be cancelled, once the gateway has said so. */
+  control: TeamControl | undefined;
+  /** The turn is over. */
+  final: boolean;
+  /** The reader's own choice; without one the card is open while the turn runs. */
+  expanded: boolean | undefined;
 }
 
 export type TeamStatus = 'running' | 'done' | 'failed' | 'cancelled';

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { TeamControl } from '#contracts/chat';
 import { type Layer, layer, toast } from '#kit';
-import { moveChoice } from '../controls/choice-keys.ts';
-import { openFile } from '../messages/index.ts';
+import { moveChoice } from '../../controls/choice-keys.ts';
+import { openFile } from '../artifacts/artifact-list.ts';
+import type { Bubble } from '../bubble.ts';
 import { orderMembers, safeRelPath, TEAM_STATUS_TEXT, type TeamMember, type TeamStatus } from './team-model.ts';
 import { failureText, roleText, timeText } from './team-texts.ts';
 
@@ -24,7 +25,7 @@ const state = {
   agents: [] as TeamMember[],
   index: 0,
   control: undefined as TeamControl | undefined,
-  bubble: undefined as HTMLElement | undefined,
+  bubble: undefined as Bubble | undefined,
 };
 
 let view: Layer | undefined;
@@ -33,7 +34,7 @@ interface TeamToShow {
   agents?: unknown[];
   index?: number;
   control?: TeamControl;
-  bubble?: HTMLElement;
+  bubble?: Bubble;
 }
 
 /** Shows who worked on a turn, and one member closely. What is not given stays as it was at the last opening. */

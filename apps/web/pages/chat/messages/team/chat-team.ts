@@ -1,5 +1,7 @@
-import { turnTeam } from '../../data/chat/teams.ts';
-import { followSoon, mergeApprovals } from '../messages/index.ts';
+import { turnTeam } from '../../../data/chat/teams.ts';
+import { mergeApprovals } from '../approval/approval-area.ts';
+import { type Bubble, byElement } from '../bubble.ts';
+import { followSoon } from '../conversation.ts';
 import { applyAgentEvent, applyAgents, cancelRunning, renderTeam } from './team-card.ts';
 import {
   clip,
@@ -28,7 +30,7 @@ import { closeTeam, openTeam, TEAM_CANCEL_FALLBACK } from './team-view.ts';
 export { applyAgentEvent, applyAgents, cancelRunning, closeTeam, openTeam, renderTeam };
 
 /** Draws the team of a stored turn from its steps, and gives how many members it had. */
-export function seedFromTrace(bubble: HTMLElement, trace: unknown): number {
+export function seedFromTrace(bubble: Bubble, trace: unknown): number {
   const members = membersFromTrace(trace);
   return members.length ? applyAgents(bubble, members, { final: true }) : 0;
 }
@@ -41,7 +43,7 @@ interface StoredTurn {
 }
 
 /** Shows the team of a turn from the history: at once what its steps tell, then what the gateway knows of each member. */
-export async function mountFromHistory(bubble: HTMLElement, { sessionId, turnId, trace }: StoredTurn): Promise<number> {
+export async function mountFromHistory(bubble: Bubble, { sessionId, turnId, trace }: StoredTurn): Promise<number> {
   const seeded = seedFromTrace(bubble, trace);
   if (!seeded || !sessionId || !turnId) return seeded;
   const reply = await turnTeam(sessionId, turnId);
@@ -54,21 +56,21 @@ export async function mountFromHistory(bubble: HTMLElement, { sessionId, turnId,
 }
 
 /** Shows the writes that members asked for among those of the bubble, and gives how many it did not have yet. */
-export function mergeTeamApprovals(bubble: HTMLElement, members: unknown[]): number {
+export function mergeTeamApprovals(bubble: Bubble, members: unknown[]): number {
   return mergeApprovals(bubble, attributedApprovals(members));
 }
 
 // For scripts beside the page and for the browser's console.
 const DavudovTeam = {
-  renderTeam,
-  applyAgentEvent,
-  applyAgents,
-  seedFromTrace,
-  mountFromHistory,
-  cancelRunning,
+  renderTeam: byElement(renderTeam),
+  applyAgentEvent: byElement(applyAgentEvent),
+  applyAgents: byElement(applyAgents),
+  seedFromTrace: byElement(seedFromTrace),
+  mountFromHistory: byElement(mountFromHistory),
+  cancelRunning: byElement(cancelRunning),
+  mergeTeamApprovals: byElement(mergeTeamApprovals),
   openTeam,
   closeTeam,
-  mergeTeamApprovals,
   attributedApprovals,
   normalizeMember,
   mergeMember,

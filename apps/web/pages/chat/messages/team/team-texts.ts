@@ -1,4 +1,4 @@
-import type { ApprovalCard } from '../messages/index.ts';
+import type { ApprovalCard } from '../approval/approval-records.ts';
 import { membersIn, normalizeMember, type TeamMember, type TeamStatus } from './team-model.ts';
 
 type TeamCounts = Record<TeamStatus | 'total' | 'files', number>;

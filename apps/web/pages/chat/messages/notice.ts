@@ -1,0 +1,11 @@
+import { $, scrollToEnd } from './conversation.ts';
+
+/** Appends a line of the system's own, which must not look like the model's words. */
+export function addNotice(text: string): HTMLElement {
+  const line = document.createElement('div');
+  line.className = 'msg-notice';
+  line.textContent = text;
+  $('msgs')?.append(line);
+  scrollToEnd();
+  return line;
+}
