@@ -29,6 +29,9 @@ export interface DataRequest {
   reason?: string;
 }
 
+/** What a user asks for, for the app that the key belongs to unless another one is named. */
+export type DataWish = Partial<Pick<DataRequest, 'appId' | 'system' | 'category' | 'purpose' | 'days'>>;
+
 /** Whether a key can be used, and whether its app may touch what it asks for. */
 export interface KeyValidation {
   valid: boolean;
@@ -245,10 +248,7 @@ export const dataServiceHealth = call<null, DataServiceHealth>('GET', '/data/v1/
 export const keyOwner = call<null, KeyOwner>('GET', '/data/v1/me');
 export const ownGrant = call<null, OwnGrant>('GET', '/data/v1/grants/me');
 export const ownRequests = call<null, { count: number; requests: DataRequest[] }>('GET', '/data/v1/requests/me');
-export const fileRequest = call<
-  Partial<Pick<DataRequest, 'appId' | 'system' | 'category' | 'purpose' | 'days'>>,
-  DataRequest
->('POST', '/data/v1/requests');
+export const fileRequest = call<DataWish, DataRequest>('POST', '/data/v1/requests');
 export const ownAudit = call<
   Omit<AuditFilter, 'appId'>,
   Audited & { appId: string; stats: Pick<AuditStats, 'total' | 'byOutcome'> }
@@ -342,3 +342,22 @@ export const publishedEntries = call<
   { system?: string; q?: string },
   EntryList<PublishedEntry> & { definition: string }
 >('GET', '/catalog/v1/entries');
+
+/** The client's gateway passes these on in the user's own name. */
+export const myDataRequests = call<null, { count: number; requests: DataRequest[] }>('GET', '/data-requests/me');
+export const requestData = call<DataWish, DataRequest>('POST', '/data-requests');
+
+/** What the market hands out of the data service, to whoever is signed in there. Its replies are the records themselves. */
+export const marketBaseKey = call<null, BaseKey>('GET', '/market/api/v1/data/base-key');
+
+/** In place of the app's own key when none is named. */
+export const appDataToken = call<{ keyId?: string; ttlSec?: number }, DataToken>(
+  'POST',
+  '/market/api/v1/apps/:appId/data-token',
+);
+
+/** Under which name somebody decides about data. */
+export const dataApprover = call<null, { actor: { name: string; roleLabel: string; level: string; admin: boolean } }>(
+  'GET',
+  '/market/api/v1/data-approval/me',
+);

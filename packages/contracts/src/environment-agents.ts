@@ -1,3 +1,4 @@
+import { call } from './call.ts';
 import type { DeployPayload } from './environment-releases.ts';
 import type { DriverState, VmRecord, VmSnapshot } from './environments.ts';
 
@@ -88,3 +89,8 @@ export interface AgentHeartbeat {
 }
 
 export type AgentJobResult = { ok: true; result: unknown } | { ok: false; error: string };
+
+/** Agents come with these; nobody has to reach their machines. */
+export const reportAgent = call<AgentHeartbeat, { hostId: string; online: boolean }>('POST', '/env/agent/heartbeat');
+export const takeJob = call<{ hostId: string }, { job: AgentJob | null }>('GET', '/env/agent/jobs');
+export const finishJob = call<AgentJobResult, { id: string; done: boolean }>('POST', '/env/agent/jobs/:id/result');

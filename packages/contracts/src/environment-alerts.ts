@@ -1,3 +1,5 @@
+import { call } from './call.ts';
+
 export type AlertRule = 'release_failed' | 'plan_failed' | 'quota_high' | 'vm_unhealthy';
 export type AlertStatus = 'open' | 'acked' | 'resolved';
 export type NoticeKind = 'alert' | 'resolved';
@@ -31,3 +33,21 @@ export interface AlertNotice extends Pick<Alert, 'rule' | 'severity' | 'message'
 export type NotifyResult =
   | { ok: boolean; status: number; error: string | null }
   | { ok: false; skipped: true; reason: 'webhook_not_configured' };
+
+/** How often a rule hit, alerts included that were there already, and how many nobody has seen to yet. */
+export interface AlertEvaluation {
+  ok: true;
+  created: number;
+  open: number;
+}
+
+/** Newest first. */
+export const listAlerts = call<{ limit?: number; status?: AlertStatus }, { count: number; alerts: Alert[] }>(
+  'GET',
+  '/env/alerts',
+);
+
+/** `probe` as false leaves the apps alone. */
+export const evaluateAlerts = call<{ probe?: boolean }, AlertEvaluation>('POST', '/env/alerts/evaluate');
+export const ackAlert = call<null, Alert>('POST', '/env/alerts/:id/ack');
+export const notifyAlert = call<null, { id: string; notify: NotifyResult }>('POST', '/env/alerts/:id/notify');

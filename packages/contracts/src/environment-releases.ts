@@ -1,3 +1,6 @@
+import { call } from './call.ts';
+import type { PublicVm } from './environments.ts';
+
 /** Which version of an app is to run in an environment, and where its package lies. Drivers get it whole. */
 export interface DeployPayload {
   /** A registered build, which then decides about package, app and version. */
@@ -87,3 +90,39 @@ export interface BuildRecord {
   entries: number;
   manifest: Record<string, unknown>;
 }
+
+/** What came of a release to one environment. A failure says what was tried, and may have no environment to show. */
+export interface ReleaseReply {
+  steps: ReleaseStep[];
+  vm?: PublicVm;
+  release?: EnvRelease;
+  /** Where the app answers. */
+  entry?: string | null;
+  /** Only of a failure; absent when it ended before anything was deployed. */
+  rolledBack?: boolean;
+}
+
+/** A plan that ran gives its record; when the first environment failed, with that release's steps beside it. */
+export type PlanReply = PlanRecord | { plan: PlanRecord; steps: ReleaseStep[] };
+
+export const releaseToVm = call<DeployPayload, ReleaseReply>('POST', '/env/vms/:id/release');
+export const runPlan = call<ReleasePlan, PlanReply>('POST', '/env/release-plan');
+
+/** Without snapshot, health check and history. */
+export const deployToVm = call<DeployPayload, { deployed: boolean; vm: PublicVm; entry: string | null }>(
+  'POST',
+  '/env/vms/:id/deploy',
+);
+
+export const listReleases = call<{ limit?: number }, { count: number; releases: EnvRelease[] }>('GET', '/env/releases');
+
+/** Oldest first. */
+export const listPlans = call<{ limit?: number }, { plans: PlanRecord[] }>('GET', '/env/plans');
+export const listBuilds = call<{ limit?: number }, { count: number; builds: BuildRecord[] }>('GET', '/env/builds');
+export const showBuild = call<null, BuildRecord>('GET', '/env/builds/:id');
+
+/** `idempotent`: the package was registered before. */
+export const registerBuild = call<
+  Pick<DeployPayload, 'artifact' | 'artifactUrl' | 'sha256' | 'appId' | 'version'>,
+  BuildRecord & { idempotent?: boolean }
+>('POST', '/env/builds');

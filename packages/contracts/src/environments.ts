@@ -1,5 +1,7 @@
 /** The places where apps run, as the environment service keeps and shows them. */
 
+import { call } from './call.ts';
+
 export const ENV_TYPES = ['dev', 'test', 'staging', 'prod'] as const;
 export type EnvType = (typeof ENV_TYPES)[number];
 
@@ -186,3 +188,51 @@ export type OverviewHost = Pick<
   HostView,
   'id' | 'name' | 'driver' | 'online' | 'cpu' | 'memMB' | 'diskGB' | 'maxVms' | 'usage' | 'vms'
 >;
+
+type Owner = Pick<VmRecord, 'ownerId' | 'ownerName' | 'ownerEmail'>;
+
+/** Whoever names `prod` as the type says with `confirmProd` that it is meant. */
+interface Typed {
+  envType?: EnvType | null;
+  confirmProd?: boolean;
+}
+
+/** What an environment is made of. What is left out or null has its usual value. */
+export interface NewVm
+  extends Typed,
+    Owner,
+    Partial<Record<'cpu' | 'memMB' | 'diskGB', number | null>>,
+    Partial<Pick<VmRecord, 'name' | 'image' | 'purpose' | 'appId' | 'appName'>> {
+  createdBy?: string;
+  /** The service chooses one when none is named. */
+  hostId?: string;
+}
+
+/** What people say of an environment. A field counts when it is named, also as null. */
+export type VmChanges = Typed & Owner & Pick<VmRecord, 'appName' | 'createdBy'>;
+
+/** Everybody may ask these two. */
+export const envHealth = call<null, EnvHealth>('GET', '/env/health');
+export const envOverview = call<null, EnvOverview>('GET', '/env/overview');
+
+export const listHosts = call<null, { hosts: HostView[]; usage: Resources; quota: Resources }>('GET', '/env/hosts');
+export const listVms = call<{ appId?: string }, { count: number; vms: PublicVm[] }>('GET', '/env/vms');
+export const showVm = call<null, PublicVm>('GET', '/env/vms/:id');
+export const listSnapshots = call<null, { vmId: string; snapshots: PublicSnapshot[] }>('GET', '/env/vms/:id/snapshots');
+
+/** It takes its place on a host and runs nothing yet. */
+export const createVm = call<NewVm, PublicVm>('POST', '/env/vms');
+export const changeVm = call<VmChanges, PublicVm>('PATCH', '/env/vms/:id');
+export const deleteVm = call<null, { deleted: string }>('DELETE', '/env/vms/:id');
+export const startVm = call<null, PublicVm>('POST', '/env/vms/:id/start');
+export const stopVm = call<null, PublicVm>('POST', '/env/vms/:id/stop');
+export const snapshotVm = call<{ note?: string }, { snapshot: VmSnapshot; vm: PublicVm; note: string | null }>(
+  'POST',
+  '/env/vms/:id/snapshot',
+);
+
+/** To the latest snapshot when none is named. */
+export const rollBackVm = call<{ snapshotId?: string; deployedBy?: string }, { restored: VmSnapshot; vm: PublicVm }>(
+  'POST',
+  '/env/vms/:id/rollback',
+);
