@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
+import type { AuditLog } from '#audit';
 import { cutPoints, describeError, readHeader, sameSecret, textOf } from '#common';
-import type { Parts } from '../parts.ts';
+import type { Settings } from '../settings.ts';
 
 /** Somebody in the market's back office, who may look at connectors and test them without a data key. */
 export interface ConnectorAdmin {
@@ -9,7 +10,10 @@ export interface ConnectorAdmin {
 }
 
 /** Null when neither token is right: then the caller has to show a key. */
-export function connectorAdmin({ headers }: IncomingMessage, { settings }: Parts): ConnectorAdmin | null {
+export function connectorAdmin(
+  { headers }: IncomingMessage,
+  { settings }: { settings: Settings },
+): ConnectorAdmin | null {
   const shown = textOf(headers['x-data-admin-token']) || textOf(headers['x-data-admin']);
   const isAdmin = sameSecret(shown, settings.adminToken);
   if (!isAdmin && !sameSecret(textOf(headers['x-market-token']), settings.marketToken)) return null;
@@ -27,7 +31,7 @@ interface AdminAccess {
 }
 
 export function auditConnectorAdmin(
-  { audit }: Parts,
+  { audit }: { audit: AuditLog },
   { actor }: ConnectorAdmin,
   { connectorId, fault = null, latencyMs }: AdminAccess,
   action: 'read' | 'test' = 'read',
