@@ -156,6 +156,12 @@ export interface EngineProperty {
   displayOrder: number;
 }
 
+/** A device of the simulated business systems. */
+export interface SimulatedDevice extends Pick<EngineDevice, 'deviceCode' | 'deviceName' | 'online'> {
+  /** Its values by their codes. */
+  props: Record<string, unknown>;
+}
+
 /** What an app has used of the data that it was granted, counted over its newest calls. */
 export interface AppDataUsage {
   appId: string;
@@ -174,3 +180,5 @@ export const callCapability = call<CapabilityParams, CapabilityInvokeResult>('PO
 
 /** Which of its granted data an app has called. */
 export const appDataUsage = call<null, AppDataUsage>('GET', '/catalog/apps/:appId/usage');
+
+export const simulatedDevices = call<null, { devices: SimulatedDevice[] }>('GET', '/sim/devices');

@@ -4,13 +4,10 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { clockSeconds, failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
 import { $, badge } from '../client/index.ts';
-import { askGateway } from '../data/gateway.ts';
-import { dataKey } from '../data/station/data-key.ts';
+import { listDevices, readProperties, readSimulated } from '../data/station/devices.ts';
 
 type Device = Pick<EngineDevice, 'deviceCode' | 'deviceName' | 'online'>;
 type Value = Pick<EngineProperty, 'code' | 'value'> & Partial<EngineProperty>;
-/** A device of the simulated systems, which tells its values at once. */
-type MockDevice = Device & { props: Record<string, unknown> };
 
 const SAMPLE_MS = 1000;
 
@@ -44,20 +41,19 @@ async function load(): Promise<void> {
 type Failed = Reply<unknown> | undefined;
 
 async function loadReal(signal: AbortSignal): Promise<Failed> {
-  const options = { headers: { 'x-data-api-key': dataKey.read() }, signal };
-  const list = await askGateway<{ devices: Device[] }>('/cap/device.list/invoke', { ...options, body: {} });
+  const list = await listDevices(signal);
   if (!list.ok) return list;
   if (signal.aborted) return;
   takeDevices(list.data.devices);
-  if (!state.chosen) return;
-  const body = { deviceCode: state.chosen };
-  const read = await askGateway<{ properties: Value[] }>('/cap/device.get_properties/invoke', { ...options, body });
+  const { chosen } = state;
+  if (!chosen) return;
+  const read = await readProperties(chosen, signal);
   if (!read.ok) return read;
-  if (!signal.aborted && body.deviceCode === state.chosen) state.values = read.data.properties;
+  if (!signal.aborted && chosen === state.chosen) state.values = read.data.properties;
 }
 
 async function loadMock(signal: AbortSignal): Promise<Failed> {
-  const reply = await askGateway<{ devices: MockDevice[] }>('/sim/devices', { signal });
+  const reply = await readSimulated(signal);
   if (!reply.ok) return reply;
   if (signal.aborted) return;
   takeDevices(reply.data.devices);

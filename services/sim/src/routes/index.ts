@@ -1,6 +1,7 @@
-import type { RouteSpec } from '#server';
+import { simulatedDevices } from '#contracts/capability';
+import { type RouteSpec, serve } from '#server';
 import { devicesAt, readingOf } from '../engine.ts';
-import { call } from '../northbound.ts';
+import { call, northbound } from '../northbound.ts';
 import type { FrameSource } from '../playback.ts';
 import { createWorld, reset } from '../world.ts';
 import { engineRoutes } from './engine.ts';
@@ -15,7 +16,7 @@ export function simRoutes({ frameSource }: { frameSource: FrameSource }): RouteS
     ...engineRoutes(world),
     ...recordRoutes(world),
     ...videoRoutes(world, frameSource),
-    call('GET', '/sim/devices', () => ({ devices: readings() })),
+    serve(simulatedDevices, northbound, () => ({ devices: readings() })),
     call('POST', '/sim/reset', () => {
       reset(world);
       return { reset: true };
