@@ -147,7 +147,9 @@ export interface FeedbackReply {
 /** What the user thinks of an answer. */
 export type Rating = Omit<RatingRecord, 'id'>;
 
-export const sendFeedback = call<Rating | Omit<FeedbackText, 'at'>, FeedbackReply>('POST', '/feedback');
+export type Feedback = Rating | Omit<FeedbackText, 'at'>;
+
+export const sendFeedback = call<Feedback, FeedbackReply>('POST', '/feedback');
 
 /** This client's version and how it came to it. */
 export const aboutInfo = call<null, AboutInfo>('GET', '/about');

@@ -1,4 +1,6 @@
 import { asRecord, isAbsent } from '#common';
+import type { Unchecked } from '#contracts/call';
+import type { TurnRequest } from '#contracts/chat';
 import { CONTINUE_PATHS_MAX, CONTINUE_TEXT, cleanContinuePaths, clipContinueFrom } from '#contracts/continue-context';
 import type { FieldFault } from './chat/turn/field-fault.ts';
 
@@ -22,7 +24,7 @@ const NOTHING: ContinueContext = { mode: '', from: '', paths: [], truncated: fal
 
 /** Checks the fields of a turn request that carry an earlier turn on. */
 export function normalizeContinue(body: unknown): ContinueContext | FieldFault {
-  const { continueTurn, resume, continueFrom, continuePaths } = asRecord(body);
+  const { continueTurn, resume, continueFrom, continuePaths }: Unchecked<TurnRequest> = asRecord(body);
   if (!isFlag(continueTurn)) return { error: 'bad_continue_turn', message: 'continueTurn 只接受 true / false' };
   if (!isFlag(resume)) return { error: 'bad_resume', message: 'resume 只接受 true / false' };
   if (continueTurn && resume) {

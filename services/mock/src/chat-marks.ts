@@ -1,4 +1,6 @@
 import { cutUnits, isRecord, textOf } from '#common';
+import type { Unchecked } from '#contracts/call';
+import type { TurnRequest } from '#contracts/chat';
 
 /**
  * Who sent a stored user message when the user did not type it: a goal's round, a scheduled task. The mark stands
@@ -13,7 +15,7 @@ const SCHEDULE_MARK = '<!--davudov-schedule-->';
 const GOAL_MARK_RE = /^<!--davudov-goal:([^:]+):(\d+)-->/;
 
 /** The marks that a turn request asks for. */
-export function marksOf(request: Record<string, unknown>): SourceMarks {
+export function marksOf(request: Unchecked<TurnRequest>): SourceMarks {
   const marks: SourceMarks = {};
   const { goal, schedule } = request;
   if (isRecord(goal) && textOf(goal.goalId)) {

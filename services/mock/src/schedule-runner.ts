@@ -1,5 +1,6 @@
 import { cutUnits, describeError, textOf } from '#common';
-import type { DueItem, RunnerState, ScheduleItem, ScheduleTiming } from '#contracts/schedules';
+import type { Unchecked } from '#contracts/call';
+import type { DueItem, RunnerState, ScheduleItem, ScheduleReport, ScheduleTiming } from '#contracts/schedules';
 import {
   type ExpressionError,
   everyRule,
@@ -125,11 +126,7 @@ function dueItem({ id, name, prompt, timezone }: ScheduleItem, at: number, misse
 }
 
 /** Notes how a run went; null for an unknown task. */
-export function reportRun(
-  id: string,
-  report: { ok?: unknown; message?: unknown; at?: unknown },
-  now = Date.now(),
-): ScheduleItem | null {
+export function reportRun(id: string, report: Unchecked<ScheduleReport>, now = Date.now()): ScheduleItem | null {
   const item = findSchedule(id);
   if (!item) return null;
   const reported: ScheduleItem = {

@@ -10,7 +10,8 @@ import {
   Refusal,
   textOf,
 } from '#common';
-import type { FeedbackRecord, FeedbackText, RatingRecord } from '#contracts/diagnostics';
+import type { Unchecked } from '#contracts/call';
+import type { Feedback, FeedbackRecord, FeedbackText, Rating, RatingRecord } from '#contracts/diagnostics';
 import * as variables from '../variables.ts';
 
 const SHOWN = 20;
@@ -20,7 +21,7 @@ const TIME = /^\d{4}-\d{2}-\d{2}T/;
 /**
  * Stores a rated answer when the body names a kind, else the feedback form. `appId` is what the request header says.
  */
-export function takeFeedback(body: Record<string, unknown>, appId: string): FeedbackRecord {
+export function takeFeedback(body: Unchecked<Feedback>, appId: string): FeedbackRecord {
   const record = isAbsent(body.kind) || body.kind === '' ? readText(body, appId) : readRating(body);
   try {
     appendLine(variables.feedbackFile(), record);
@@ -30,7 +31,7 @@ export function takeFeedback(body: Record<string, unknown>, appId: string): Feed
   return record;
 }
 
-function readRating(body: Record<string, unknown>): RatingRecord {
+function readRating(body: Unchecked<Rating>): RatingRecord {
   const kind = textOf(body.kind);
   if (kind !== 'like' && kind !== 'dislike') {
     throw new Refusal('bad_kind', undefined, { detail: 'kind 只接受 like / dislike' });
@@ -48,7 +49,7 @@ function readRating(body: Record<string, unknown>): RatingRecord {
   };
 }
 
-function readText(body: Record<string, unknown>, appId: string): FeedbackText {
+function readText(body: Unchecked<FeedbackText>, appId: string): FeedbackText {
   const text = limited(body.text, 2000);
   if (!text) throw new Refusal('text_required');
   const rating = numberOf(body.rating);

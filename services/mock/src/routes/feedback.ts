@@ -1,4 +1,4 @@
-import { asRecord, textOf } from '#common';
+import { textOf } from '#common';
 import { type FeedbackRecord, type FeedbackReply, sendFeedback } from '#contracts/diagnostics';
 import { type Envelope, route, routeGroup, serve } from '#server';
 import { recentFeedback, takeFeedback } from '../diagnostics/feedback.ts';
@@ -14,7 +14,7 @@ const feedbackForm: Envelope = {
 };
 
 export const routes = routeGroup({ envelope: feedbackForm }, [
-  serve(sendFeedback, {}, ({ req, body }) => replyOf(takeFeedback(asRecord(body), textOf(req.headers['x-app-id'])))),
+  serve(sendFeedback, {}, ({ req, body }) => replyOf(takeFeedback(body ?? {}, textOf(req.headers['x-app-id'])))),
   route('GET', '/feedback', {}, () => recentFeedback()),
 ]);
 

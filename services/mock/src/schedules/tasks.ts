@@ -1,5 +1,13 @@
 import { installRoot, numberOf, Refusal, textOf } from '#common';
-import type { ScheduleCheck, ScheduleItem, ScheduleList, ScheduleTiming, ScheduleView } from '#contracts/schedules';
+import type { Unchecked } from '#contracts/call';
+import type {
+  ScheduleCheck,
+  ScheduleItem,
+  ScheduleList,
+  ScheduleTiming,
+  ScheduleView,
+  TaskRequest,
+} from '#contracts/schedules';
 import { readBuiltinConfig } from '#runtime';
 import { everyRule, formatAt, isTimeZone, nextRun, parseSchedule } from '../schedule-cron.ts';
 import { computeNextAt, ruleOf, runnerState } from '../schedule-runner.ts';
@@ -17,15 +25,8 @@ import * as variables from '../variables.ts';
 
 const PROMPT_MAX = 4000;
 
-/** What a request says of a task; a member that it lacks is absent. */
-export interface TaskInput {
-  name?: unknown;
-  prompt?: unknown;
-  expression?: unknown;
-  /** Comes before the expression. */
-  everyMinutes?: unknown;
-  enabled?: unknown;
-}
+/** What a request says of a task. */
+export type TaskInput = Unchecked<TaskRequest>;
 
 /** The switch and the time zone of scheduled tasks, as set with the built-in abilities. */
 export function scheduleSettings(): { enabled: boolean; timezone: string } {

@@ -1,5 +1,6 @@
 import { installRoot, Refusal, textOf } from '#common';
-import type { AttachmentMeta, StartEvent } from '#contracts/chat';
+import type { Unchecked } from '#contracts/call';
+import type { AttachmentMeta, StartEvent, TurnRequest } from '#contracts/chat';
 import { type FileAccess, loadPlugins, type ModeId, pluginStatus, resolveEnabled, resolveMode } from '#runtime';
 import { type ContinueContext, normalizeContinue, userTextForContinue } from '../../chat-continue.ts';
 import { extractAttachments, normalizeAttachments, storeUserText, titleForUserMessage } from '../../chat-display.ts';
@@ -50,7 +51,7 @@ export interface Requester {
 }
 
 /** Checks a turn request. The first fault refuses it, in an order that pages rely on. */
-export function readTurn(body: Record<string, unknown>, requester: Requester): Turn {
+export function readTurn(body: Unchecked<TurnRequest>, requester: Requester): Turn {
   const message = textOf(body.message);
   if (!message) throw new Refusal('message_required');
   const mode = resolveMode(body.mode);
@@ -86,7 +87,7 @@ export function readTurn(body: Record<string, unknown>, requester: Requester): T
 
 /** What the database and the replay get to see of the request. */
 function wordsOf(
-  body: Record<string, unknown>,
+  body: Unchecked<TurnRequest>,
   message: string,
   continued: ContinueContext,
 ): Pick<Turn, 'userText' | 'title' | 'attachments' | 'marks'> {
