@@ -25,7 +25,7 @@ export function appendLines(file: string, records: unknown[], options: WriteOpti
     const written = fs.writeSync(handle, data);
     if (written === data.length) return;
     // The disk is full. Half a line would stay for good, and a log that proves itself would count as forged.
-    fs.ftruncateSync(handle, size);
+    fs.truncateSync(file, size); // by its name: on Windows a handle that appends can't shorten the file
     throw new Error(`only ${written} of ${data.length} bytes written to ${file}`);
   } finally {
     fs.closeSync(handle);
