@@ -1,5 +1,8 @@
-import { describeError, fetchJson, textOf } from '#common';
+import { describeError, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
+import type { Unchecked } from '#contracts/call';
 import type { DesktopReply } from '#contracts/desktop';
+import { type LocateReply, locateArtifact } from '#contracts/outcomes';
 import type { HostPlatform } from '../platform/host-platform.ts';
 import type { HostSettings } from '../start/settings.ts';
 import type { PageCalls } from './calls.ts';
@@ -12,12 +15,11 @@ type GatewayAccess = Pick<HostSettings, 'gateway' | 'localToken'>;
 /** Where a file that the agent made lies. No page learns it. */
 async function artifactAbsPath(id: string, { gateway, localToken }: GatewayAccess): Promise<string> {
   if (!ARTIFACT_ID_RE.test(id)) throw new Error('成果 id 不合法');
-  const reply = await fetchJson(`${gateway}/artifacts/${encodeURIComponent(id)}/locate`, {
-    headers: { 'x-davudov-local-token': localToken },
-    timeoutMs: LOCATE_LIMIT_MS,
-  });
+  const headers = { 'x-davudov-local-token': localToken };
+  const reply = await askService(gateway, locateArtifact, { id }, null, { headers, timeoutMs: LOCATE_LIMIT_MS });
   if (!reply.status) throw new Error(reply.detail);
-  const file = textOf(reply.json?.absPath);
+  const located: Unchecked<LocateReply> | undefined = reply.json;
+  const file = textOf(located?.absPath);
   if (!reply.ok || !file) throw new Error(`定位失败（HTTP ${reply.status}）`);
   return file;
 }

@@ -1,4 +1,6 @@
-import { codeRoot, describeError, fetchJson } from '#common';
+import { codeRoot, describeError } from '#common';
+import { askService } from '#contracts/ask-service';
+import { listSessions } from '#contracts/sessions';
 import { resolveNode } from '#runtime';
 import type { Host } from '../host.ts';
 import type { Updater } from '../updater.ts';
@@ -37,6 +39,6 @@ export async function setupUpdater(host: Host): Promise<Updater | null> {
 
 /** Whether a chat turn runs. */
 async function isGatewayBusy(gateway: string): Promise<boolean> {
-  const reply = await fetchJson(`${gateway}/sessions?limit=1`, { timeoutMs: BUSY_LIMIT_MS });
-  return reply.json?.data?.hasRunning === true;
+  const reply = await askService(gateway, listSessions, {}, { limit: 1 }, { timeoutMs: BUSY_LIMIT_MS });
+  return reply.data?.hasRunning === true;
 }
