@@ -22,7 +22,9 @@ const driver = loadDriver(process.env, data);
 const adapterState = { available: true, note: driver.note, ...(await driver.detect?.()) };
 const parts = createParts(settings, driver, adapterState);
 const running = await runService(createEnvironmentService(parts), {
-  ...{ host, port, name: 'envsvc' },
+  host,
+  port,
+  name: 'envsvc',
   onSignal() {
     setTimeout(() => process.exit(0), LAST_MS);
     stopAll(parts);

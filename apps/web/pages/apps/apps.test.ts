@@ -35,7 +35,10 @@ test('examples and apps of earlier runs are left out until they are asked for', 
 });
 
 const version = (name: string, uploadedAt: string | null, comment?: string): MarketVersion => ({
-  ...{ version: name, uploadedAt, status: 'dev', statusLabel: '' },
+  version: name,
+  uploadedAt,
+  status: 'dev',
+  statusLabel: '',
   reviews: comment === undefined ? [] : [{ comment: '早先' }, { comment }],
 });
 

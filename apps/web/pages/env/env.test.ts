@@ -20,9 +20,20 @@ beforeEach(() => Object.assign(state, structuredClone(fresh)));
 
 const row = (more: Partial<MyEnvRow> = {}) =>
   ({
-    ...{ envId: 'vm_1', name: '联调', appId: 'pump', appName: '泵', appVersion: '1.0.0', envType: 'test' },
-    ...{ status: 'running', cpu: 1, memMB: 512, diskGB: 10, deployedAt: null, deployedBy: null },
-    ...{ owner: { name: null }, ...more },
+    envId: 'vm_1',
+    name: '联调',
+    appId: 'pump',
+    appName: '泵',
+    appVersion: '1.0.0',
+    envType: 'test',
+    status: 'running',
+    cpu: 1,
+    memMB: 512,
+    diskGB: 10,
+    deployedAt: null,
+    deployedBy: null,
+    owner: { name: null },
+    ...more,
   }) as MyEnvRow;
 
 test('what needs doing is named, and what waits for a day counts from the next second on', () => {

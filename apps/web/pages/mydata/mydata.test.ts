@@ -60,8 +60,19 @@ test('an app’s key becomes the data that it opens, in the state that was confi
 });
 
 const asset = (part: Partial<AppAsset>): AppAsset => ({
-  ...{ kind: 'app', id: 'a', appId: 'pump-a', appName: '水泵', sourceText: '', system: 'BAS', deviceType: 'pump' },
-  ...{ domains: ['level'], status: 'active', expiresAt: null, days: null, lastUsedAt: null, usageNodes: [] },
+  kind: 'app',
+  id: 'a',
+  appId: 'pump-a',
+  appName: '水泵',
+  sourceText: '',
+  system: 'BAS',
+  deviceType: 'pump',
+  domains: ['level'],
+  status: 'active',
+  expiresAt: null,
+  days: null,
+  lastUsedAt: null,
+  usageNodes: [],
   ...part,
 });
 
@@ -133,7 +144,8 @@ test('requests stand in one list, newest first, and each of them once', () => {
 });
 
 const type = (deviceType: string, deviceTypeName: string) => ({
-  ...{ deviceType, deviceTypeName },
+  deviceType,
+  deviceTypeName,
   dataDomains: [
     { id: 'runStatus', title: '运行状态', access: 'read' },
     { id: 'control', title: '控制下发', access: 'write' },

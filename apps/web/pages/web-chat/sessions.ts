@@ -44,7 +44,8 @@ export async function openSession(id: string): Promise<void> {
 function showMessages({ messages: stored, answering }: WebChatConversation): void {
   const messages = stored.map((message) => ({ ...message, failed: message.status === 'failed' }));
   const bubbles: Bubble[] = messages.map(({ role, text, failed, error }) => ({
-    ...{ role, failed },
+    role,
+    failed,
     text: failed ? text || error || NO_ANSWER : text,
   }));
   // the service has ended meanwhile, or couldn't store what came

@@ -101,7 +101,8 @@ export function update(id: string, patch: Record<string, unknown>, by: By = {}):
     const { system, name } = renamed ? identityOf({ ...entry, ...patch }) : entry;
     if (renamed) refuseSecond(entries, system, name, id);
     return {
-      ...{ system, name },
+      system,
+      name,
       ...(has('description') && { description: describedBy(patch.description) }),
       ...(has('kind') && { kind: kindOf(patch.kind) }),
       ...(has('sensitivity') && { sensitivity: sensitivityOf(patch.sensitivity) }),

@@ -71,7 +71,9 @@ function indexed(found: Contents): Omit<CatalogSnapshot, 'scale' | 'at'> {
   if (known) return known;
   const { summary, nodes, cells } = found;
   const index = {
-    ...{ summary, nodes, cells },
+    summary,
+    nodes,
+    cells,
     nodeById: new Map(nodes.map((node) => [node.id, node])),
     cellMap: new Map(cells.map((cell) => [`${cell.nodeId}|${cell.system}`, cell])),
   };

@@ -53,29 +53,46 @@ function metricsOf(summary: CatalogSummary): CatalogMetric[] {
   const expected = Math.max(1, total - na);
   return [
     {
-      ...{ key: 'systems', label: '接入系统', value: connectedSystems(summary), unit: '个' },
+      key: 'systems',
+      label: '接入系统',
+      value: connectedSystems(summary),
+      unit: '个',
       hint: '有成功取数记录的系统数 / 应有系统数（分母冻结）',
       total: systems.length,
     },
     {
-      ...{ key: 'devices', label: '接入设备', value: catalog.devices, unit: '台' },
+      key: 'devices',
+      label: '接入设备',
+      value: catalog.devices,
+      unit: '台',
       hint: 'L1 以上的设备实例数；台数按设备台账计，组设备按整组',
     },
     {
-      ...{ key: 'deviceTypes', label: '设备类型', unit: '类' },
+      key: 'deviceTypes',
+      label: '设备类型',
+      unit: '类',
       value: catalog.connectedDeviceTypes || byDeviceType.length,
       hint: '已接入的设备类型数，逐类台数见「系统与设备」',
     },
     {
-      ...{ key: 'points', label: '接入点位', value: catalog.stable, unit: '个' },
+      key: 'points',
+      label: '接入点位',
+      value: catalog.stable,
+      unit: '个',
       hint: 'L2 稳定及以上状态的数据项数（深度指标，不等于台数）',
     },
     {
-      ...{ key: 'coverage', label: '系统覆盖', value: toOneDecimal((connected * 100) / expected), unit: '%' },
+      key: 'coverage',
+      label: '系统覆盖',
+      value: toOneDecimal((connected * 100) / expected),
+      unit: '%',
       hint: `已接 ${connected} / 应有 ${expected} 格（已扣 ${na} 个「不涉及」）`,
     },
     {
-      ...{ key: 'stable', label: '稳定率', value: toOneDecimal(catalog.stableRate), unit: '%' },
+      key: 'stable',
+      label: '稳定率',
+      value: toOneDecimal(catalog.stableRate),
+      unit: '%',
       hint: '近 7 天成功率 ≥99% 且新鲜度达标的数据项占比',
     },
   ];

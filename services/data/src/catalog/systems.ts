@@ -49,7 +49,11 @@ function rowOf({ summary }: CatalogSnapshot, { code, name, level, domain, note }
     }))
     .sort((a, b) => b.devices - a.devices);
   return {
-    ...{ code, name: name || code, level, levelName: nameOfLevel(level), domain },
+    code,
+    name: name || code,
+    level,
+    levelName: nameOfLevel(level),
+    domain,
     state: types ? 'connected' : 'missing',
     devices: deviceTypes.reduce((sum, type) => sum + type.devices, 0),
     points: deviceTypes.reduce((sum, type) => sum + type.points, 0),

@@ -23,7 +23,9 @@ const EVENTS: CatalogTimeline['events'] = [
   { at: '2026-06', type: 'line', title: '九号线接入（27 站 + 26 区间）', delta: '+21,693 台设备' },
   { at: '2026-09', type: 'capability', title: '设备台账/告警事件能力上线', delta: '+2 能力' },
   {
-    ...{ at: '2026-11', type: 'milestone', delta: '覆盖 89.0%' },
+    at: '2026-11',
+    type: 'milestone',
+    delta: '覆盖 89.0%',
     title: '本期：3 线 81 站 / 20 个系统 / 65,061 台设备在册',
   },
 ];

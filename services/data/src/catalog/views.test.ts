@@ -20,7 +20,9 @@ function snapshotOf(nodes: NetworkNode[], cells: CatalogCell[] = [], assets = 10
   const system = (code: string, name: string) => ({ code, name, level: 'station' });
   const summary: CatalogSummary = {
     ...emptySummary(''),
-    ...{ available: true, reason: undefined, systems: [system('FAS', '火灾报警'), system('BAS', '环控')] },
+    available: true,
+    reason: undefined,
+    systems: [system('FAS', '火灾报警'), system('BAS', '环控')],
     bySystem: { BAS: { devices: 3, points: 9 } },
     bySystemDevice: { BAS: { PUMP: { devices: 3, assets: 9, nodes: 1 } } },
   };
@@ -32,7 +34,10 @@ function snapshotOf(nodes: NetworkNode[], cells: CatalogCell[] = [], assets = 10
 
 const station = (code: string, name = code): NetworkNode => ({ id: `station:${code}`, type: 'STATION', code, name });
 const cell = (code: string, system: string, state: CatalogCell['state'], devices = 0): CatalogCell => ({
-  ...{ nodeId: `station:${code}`, system, state, devices },
+  nodeId: `station:${code}`,
+  system,
+  state,
+  devices,
 });
 const small = snapshotOf(
   [station('B', '乙,站'), station('A', '=甲站')],

@@ -23,15 +23,25 @@ export interface Builtin {
 
 export const BUILTINS: Builtin[] = [
   {
-    ...{ id: 'duv-pump', factory: 'createDuvPumpDriver', settings: duvPumpSettings },
-    ...{ baseVariable: 'DUV_ENGINE_BASE', tokenVariable: 'DUV_ENGINE_TOKEN', lacking: '缺 token' },
-    ...{ name: 'DUV 给排水水泵（示范线）', version: '1.0.0' },
+    id: 'duv-pump',
+    factory: 'createDuvPumpDriver',
+    settings: duvPumpSettings,
+    baseVariable: 'DUV_ENGINE_BASE',
+    tokenVariable: 'DUV_ENGINE_TOKEN',
+    lacking: '缺 token',
+    name: 'DUV 给排水水泵（示范线）',
+    version: '1.0.0',
     capabilities: ['duv.pump.list', 'duv.pump.properties', 'duv.pump.control'],
   },
   {
-    ...{ id: 'iot-platform', factory: 'createIotPlatformDriver', settings: iotPlatformSettings },
-    ...{ baseVariable: 'IOT_BASE', tokenVariable: 'IOT_TOKEN', lacking: '缺 token（IOT_TOKEN）' },
-    ...{ name: 'Tarnello物联平台（KVNP 北向）', version: '1.0.0' },
+    id: 'iot-platform',
+    factory: 'createIotPlatformDriver',
+    settings: iotPlatformSettings,
+    baseVariable: 'IOT_BASE',
+    tokenVariable: 'IOT_TOKEN',
+    lacking: '缺 token（IOT_TOKEN）',
+    name: 'Tarnello物联平台（KVNP 北向）',
+    version: '1.0.0',
     capabilities: ['iot.topology', 'iot.devices', 'iot.attributes', 'iot.history', 'iot.thingmodel'],
   },
 ];

@@ -61,7 +61,11 @@ function addBuiltin(drivers: Map<string, DriverEntry>, builtin: Builtin, config:
     const { manifest, driver } = startBuiltin(builtin, settings);
     const { name, version, capabilities } = manifest;
     drivers.set(id, {
-      ...{ id, name: textOf(name) || id, version: textOf(version), capabilities: idsOf(capabilities), driver },
+      id,
+      name: textOf(name) || id,
+      version: textOf(version),
+      capabilities: idsOf(capabilities),
+      driver,
     });
   } catch (error) {
     warn(`${id} 初始化失败：${describeError(error).replaceAll(settings.token, '…')}`);
@@ -99,7 +103,11 @@ function idsOf(capabilities: unknown): string[] {
 
 function rowOf({ id, name, version, capabilities, driver, lconn }: DriverEntry): ConnectorListRow {
   return {
-    ...{ id, name, version, configured: true, capabilities },
+    id,
+    name,
+    version,
+    configured: true,
+    capabilities,
     upstream: driver.base || (lconn ? 'lconn（子进程）' : ''),
     ...(lconn && { lconn: { sha256: lconn.sha256, file: path.basename(lconn.file) } }),
   };

@@ -33,7 +33,11 @@ test('without a data service the client’s own gateway shows the engine’s dev
 
   const model = (await get('/real/devices/STA-BAS-1/model')).data;
   assert.deepEqual(model.summary, {
-    ...{ properties: 8, goodQuality: 8, readWrite: 1, services: 0, attributes: 2 },
+    properties: 8,
+    goodQuality: 8,
+    readWrite: 1,
+    services: 0,
+    attributes: 2,
     errorCodes: { properties: 0, attributes: 0, service: 0, operation: 0 },
   });
   assert.equal(model.operation.state.running, true);

@@ -12,7 +12,11 @@ const devices = devicesIn({ projects: engineTree({ STA: { BAS: 2, FAS: 1 }, STB:
   description: '',
 }));
 const run = {
-  ...{ fetched: 6, cached: 0, failed: 0, skipped: false, limit: null },
+  fetched: 6,
+  cached: 0,
+  failed: 0,
+  skipped: false,
+  limit: null,
   counts: devices.map(() => ({ total: 4, good: 3 })),
 };
 
@@ -41,7 +45,10 @@ test('what is missing is decided by the owner’s ledger alone', (t) => {
     assert.deepEqual(shown, expected, name);
     const missing = expected.filter((cell) => cell.endsWith('-')).length;
     assert.deepEqual(summary.catalog.cells, {
-      ...{ total: expected.length, connected: expected.length - missing, missing, na: 0 },
+      total: expected.length,
+      connected: expected.length - missing,
+      missing,
+      na: 0,
     });
     assert.deepEqual(
       nodes.filter(({ attrs }) => attrs?.expected).map(({ id, name: shownName }) => [id, shownName]),

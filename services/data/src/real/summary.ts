@@ -40,7 +40,13 @@ export function emptySummary(reason: string): CatalogSummary {
     byDeviceType: [],
     catalog: {
       cells: { total: 0, connected: 0, missing: 0, na: 0 },
-      ...{ stable: 0, assets: 0, connected: 0, stableRate: 0, verified: 0, devices: 0, online: 0 },
+      stable: 0,
+      assets: 0,
+      connected: 0,
+      stableRate: 0,
+      verified: 0,
+      devices: 0,
+      online: 0,
     },
   };
 }
@@ -107,7 +113,10 @@ function figuresOf(rows: Row[], cells: CatalogCell[]) {
   const connected = cells.filter(({ state }) => state === 'connected').length;
   return {
     cells: { total: cells.length, connected, missing: cells.length - connected, na: 0 },
-    ...{ stable: good, verified: good, assets: total, connected: total },
+    stable: good,
+    verified: good,
+    assets: total,
+    connected: total,
     stableRate: total ? Math.round((good * 1000) / total) / 10 : 0,
     devices: rows.length,
     online: onlineIn(rows),
@@ -116,7 +125,11 @@ function figuresOf(rows: Row[], cells: CatalogCell[]) {
 
 function pointsOf({ failed, cached, skipped, limit, counts }: CountRun, pointsAsOf: string) {
   return {
-    ...{ pointsAsOf, pointsFailed: failed, pointsCached: cached, pointsSkipped: skipped, pointsLimit: limit },
+    pointsAsOf,
+    pointsFailed: failed,
+    pointsCached: cached,
+    pointsSkipped: skipped,
+    pointsLimit: limit,
     pointsTtlHours: ttlHours(),
     pointsPartial: failed >= Math.max(1, Math.round(counts.length / 10)),
   };
@@ -126,7 +139,11 @@ function nodesOf(stations: Map<string, Row[]>, baseline: CatalogBaseline | null)
   const first = stations.values().next().value?.[0];
   const code = first?.projectCode || 'unknown';
   const station = (code: string, name: string): NetworkNode => ({
-    ...{ id: stationId(code), level: 'station', type: 'STATION', code, name },
+    id: stationId(code),
+    level: 'station',
+    type: 'STATION',
+    code,
+    name,
   });
   const expected = new Map(baseline?.stations.map((one) => [one.code, one.name]));
   return [

@@ -2,8 +2,9 @@ import fs from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import path from 'node:path';
 import type { EnvHealth, EnvOverview } from '#contracts/environments';
+import * as calls from '#contracts/environments';
 import { CONTRACTS_VERSION } from '#contracts/manifest';
-import { type RouteSpec, route } from '#server';
+import { type RouteSpec, route, serve } from '#server';
 import { hostViews } from '../hosts/views.ts';
 import type { Parts } from '../parts.ts';
 import { VERSION } from '../settings.ts';
@@ -15,20 +16,22 @@ const CONSOLE = path.resolve(import.meta.dirname, '../../public/console');
 export function aboutRoutes(parts: Parts): RouteSpec[] {
   const { settings, adapterState } = parts;
   return [
-    route(
-      '*',
-      '/env/health',
-      { public: true, body: 'none' },
-      (): EnvHealth => ({
-        ok: true,
-        driver: settings.driver,
-        version: VERSION,
-        contractsVersion: CONTRACTS_VERSION,
-        adapter: adapterState,
-        quota: settings.quota,
-      }),
-    ),
-    route('GET', '/env/overview', { public: true }, () => overview(parts)),
+    {
+      ...serve(
+        calls.envHealth,
+        { public: true, body: 'none' },
+        (): EnvHealth => ({
+          ok: true,
+          driver: settings.driver,
+          version: VERSION,
+          contractsVersion: CONTRACTS_VERSION,
+          adapter: adapterState,
+          quota: settings.quota,
+        }),
+      ),
+      method: '*', // whoever only looks whether somebody is there may ask as he likes
+    },
+    serve(calls.envOverview, { public: true }, () => overview(parts)),
     route('GET', '/env/console/admin.css', { public: true, raw: true }, ({ res }) =>
       sendPage(res, 'admin.css', 'text/css'),
     ),
@@ -58,8 +61,17 @@ function overview(parts: Parts): EnvOverview {
       ...typeOf(vm),
       snapshots: vm.snapshots?.length ?? 0,
     })),
-    hosts: hostViews(parts).map(({ id, name, driver, online, cpu, memMB, diskGB, maxVms, usage, vms }) => ({
-      ...{ id, name, driver, online, cpu, memMB, diskGB, maxVms, usage, vms },
+    hosts: hostViews(parts).map((host) => ({
+      id: host.id,
+      name: host.name,
+      driver: host.driver,
+      online: host.online,
+      cpu: host.cpu,
+      memMB: host.memMB,
+      diskGB: host.diskGB,
+      maxVms: host.maxVms,
+      usage: host.usage,
+      vms: host.vms,
     })),
   };
 }

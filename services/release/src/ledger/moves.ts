@@ -92,8 +92,11 @@ export async function archiveRelease(root: string, version: string, { tag, reaso
   if (record) {
     const archived: ClientRelease = {
       ...record,
-      ...{ supersededAt: at, supersededReason: reason },
-      ...{ status: 'offline', offlineAt: at, offlineReason: `superseded: ${reason}` },
+      supersededAt: at,
+      supersededReason: reason,
+      status: 'offline',
+      offlineAt: at,
+      offlineReason: `superseded: ${reason}`,
       history: [...historyOf(record), { at, action: 'supersede', version, reason }],
     };
     replaceJson(path.join(archive, path.basename(releaseFile(root, version))), archived);

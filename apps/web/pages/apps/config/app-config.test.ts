@@ -109,7 +109,10 @@ test('a request begins with what the app declares, or with what was refused befo
 test('whoever asks for more keeps what the present key opens', () => {
   const declared = [{ system: 'BAS', deviceType: 'pump', dataDomains: ['realtimeProperties'] }];
   const scope = (deviceType: string, access: string, ...dataDomains: string[]): DataScope => ({
-    ...{ system: 'BAS', deviceType, dataDomains, access },
+    system: 'BAS',
+    deviceType,
+    dataDomains,
+    access,
   });
   const status = granted(scope('pump', 'read', 'level', 'operation'), scope('fan', '*', 'runStatus'));
   const wish = startWish(configOf(declared, status));
@@ -135,7 +138,9 @@ test('whoever asks for more keeps what the present key opens', () => {
 
 test('readings are asked for as a whole', () => {
   const row = (deviceType: string, domain: string) => ({
-    ...{ system: 'BAS', deviceType, domain },
+    system: 'BAS',
+    deviceType,
+    domain,
     access: 'read' as const,
   });
   const said = (...rows: ReturnType<typeof row>[]) => missingReadings(rows, ({ deviceType }) => deviceType);

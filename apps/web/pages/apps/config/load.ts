@@ -25,8 +25,14 @@ function unconfirmed({ app }: Config, httpStatus: number): DataKeyStatus {
   return {
     appId: app.appId,
     status: 'unknown',
-    ...{ envId: '', localKeyId: null, centerBase: '', checkedAt: '' },
-    ...{ key: null, request: null, requests: [], written: false },
+    envId: '',
+    localKeyId: null,
+    centerBase: '',
+    checkedAt: '',
+    key: null,
+    request: null,
+    requests: [],
+    written: false,
     warnings: [{ code: httpStatus ? `gateway_http_${httpStatus}` : 'gateway_unreachable', message }],
   };
 }

@@ -43,7 +43,10 @@ export function requestRows(scopes: readonly DataScope[]): PermissionRow[] {
   return scopes.flatMap(({ system = '*', deviceType = '*', dataDomains = [], access }) =>
     dataDomains.map((domain) =>
       permissionRow({
-        ...{ system, deviceType, domain, source: 'request' },
+        system,
+        deviceType,
+        domain,
+        source: 'request',
         access: access === 'write' || access === '*' ? 'write' : 'read',
       }),
     ),

@@ -23,9 +23,12 @@ export function catalogAssets(nodes: readonly CatalogNode[] = []): CatalogAsset[
         dataDomains.map(
           ({ id, title, access }): CatalogAsset => ({
             id: [system, deviceType, id].join('|'),
-            ...{ system, systemName: systemName || system },
-            ...{ deviceType, deviceTypeName: deviceTypeName || deviceType },
-            ...{ domain: id, domainName: title || domainName(id) },
+            system,
+            systemName: systemName || system,
+            deviceType,
+            deviceTypeName: deviceTypeName || deviceType,
+            domain: id,
+            domainName: title || domainName(id),
             access: access === 'write' ? 'write' : 'read',
           }),
         ),

@@ -10,7 +10,9 @@ export function userAssets(requests: readonly DataRequest[]): UserAsset[] {
     .map(({ id, system, category, status, days }) => ({
       kind: 'user',
       id: `user|${id || `${system}|${category}`}`,
-      ...{ system, category, systemName: systemNameOf(system) },
+      system,
+      category,
+      systemName: systemNameOf(system),
       status: status === 'approved' ? 'active' : 'pending',
       days: Number(days) || null,
     }));

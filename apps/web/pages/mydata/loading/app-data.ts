@@ -28,7 +28,9 @@ export function unconfirmed(app: AppListItem, { status, message }: Reply<unknown
 export function appDataOf(app: AppListItem, told: DataKeyStatus, usage?: AppDataUsage): AppData {
   const [appId, name] = [app.appId, displayName(app)];
   const warnings = told.warnings.map(({ code, message }) => ({
-    ...{ appId, name, code: code || 'warning' },
+    appId,
+    name,
+    code: code || 'warning',
     message: `应用「${name}」：${message || code || '状态未知'}`,
   }));
   const requests = told.requests.map((request) => ({ ...request, appName: name }));
@@ -47,7 +49,13 @@ function assetsOf(appId: string, appName: string, told: DataKeyStatus, usage?: A
     return {
       kind: 'app' as const,
       id: [appId, status, system, deviceType, domains.join('+')].join('|'),
-      ...{ appId, appName, system, deviceType, domains, status, expiresAt },
+      appId,
+      appName,
+      system,
+      deviceType,
+      domains,
+      status,
+      expiresAt,
       sourceText: told.status === 'inherited' ? `工程系统 KEY · ${appName}` : '',
       days: told.request?.days ?? null,
       lastUsedAt: usage?.lastUsedAt ?? null,

@@ -23,8 +23,12 @@ export function appRow(request: AppKeyRequest, appName: string): RequestRow {
 
 function rowOf({ id, purpose, status, reason, decidedBy, decidedAt }: DataRequest | AppKeyRequest) {
   return {
-    ...{ id: String(id ?? ''), purpose: purpose ?? '', status: status || 'pending' },
-    ...{ reason: reason ?? '', decidedBy: decidedBy ?? '', decidedAt: decidedAt ?? null },
+    id: String(id ?? ''),
+    purpose: purpose ?? '',
+    status: status || 'pending',
+    reason: reason ?? '',
+    decidedBy: decidedBy ?? '',
+    decidedAt: decidedAt ?? null,
   };
 }
 
