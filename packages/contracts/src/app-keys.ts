@@ -108,16 +108,20 @@ export const listAppKeys = call<{ appId?: string; status?: string; kind?: string
   '/market/api/v1/app-keys',
 );
 
-/** Issues a key and tells it. Without `ttlDays` it has no end. */
+/** What a key is to open. */
+export interface NewAppKey {
+  appId: string;
+  kind: string;
+  label: string;
+  dataScopes: DataScope[];
+  /** Left out, the key has no end. */
+  ttlDays?: number;
+  apiScopes?: string[];
+}
+
+/** Issues a key and tells it. */
 export const issueAppKey = call<
-  {
-    appId: string;
-    kind: string;
-    label: string;
-    dataScopes: DataScope[];
-    ttlDays?: number;
-    apiScopes?: string[];
-  },
+  NewAppKey,
   { key: AppKeyRecord; keyId: string; plaintextKey: string; scopeText: string | null }
 >('POST', '/market/api/v1/app-keys');
 export const revealAppKey = call<null, { keyId: string; key: string }>('GET', '/market/api/v1/app-keys/:keyId/reveal');
@@ -181,4 +185,33 @@ export const approveDataRequest = call<null, { request: DataRequest }>(
 export const rejectDataRequest = call<{ reason: string }, { request: DataRequest }>(
   'POST',
   '/market/api/v1/data-requests/:id/reject',
+);
+
+/** What an app's developer wants it to read or write. */
+export type KeyWish = Pick<AppKeyRequest, 'dataScopes' | 'purpose' | 'writePurpose' | 'days' | 'contact' | 'note'>;
+
+/** Whether `app.json` names another key now. */
+export interface WriteBack {
+  written: boolean;
+  /** Why nothing was written. */
+  reason?: string;
+  status: string;
+  keyId: string | null;
+  request?: AppKeyRequest | null;
+}
+
+/** How an app of the workspace stands with its data key. Nobody here ever sees the key itself. */
+export const dataKeyStatus = call<null, DataKeyStatus>('GET', '/apps/:name/data-key');
+
+/** Puts the id of an approved key into the app's manifest. */
+export const writeKeyBack = call<null, WriteBack>('POST', '/apps/:name/data-key/refresh');
+
+/** Asks the market under the app's own identity. Its answers come as they are, here and in the next one. */
+export const requestAppKey = call<KeyWish, { request: AppKeyRequest; existing: boolean }>(
+  'POST',
+  '/apps/:name/data-key/requests',
+);
+export const withdrawAppKeyRequest = call<null, { request: AppKeyRequest }>(
+  'POST',
+  '/apps/:name/data-key/requests/:id/withdraw',
 );

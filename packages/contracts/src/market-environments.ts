@@ -1,4 +1,4 @@
-import { call } from './call.ts';
+import { type Call, call } from './call.ts';
 import type { EnvType, PublicSnapshot, PublicVm } from './environments.ts';
 
 /** An environment as the people see it who own its app, or who look after all of them. */
@@ -165,6 +165,11 @@ const DECISIONS: Partial<Record<EnvRequestStatus, EnvRequestStep['action']>> = {
   cancelled: 'cancel',
   abandoned: 'abandon',
 };
+
+/** The client's gateway passes on what the market says of the user's environments, below a path of its own. */
+export function throughGateway<Sent, Given>(asked: Call<Sent, Given>): Call<Sent, Given> {
+  return { ...asked, path: asked.path.replace('/market/api/v1/center', '/env') };
+}
 
 /** `scope=all` asks as somebody who looks after all environments, for whoever is a developer too. */
 export const myEnvs = call<{ scope?: 'all' }, MyEnvsView>('GET', '/market/api/v1/center/my-envs');

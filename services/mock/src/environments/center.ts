@@ -12,7 +12,6 @@ export interface CenterReply {
   body: unknown;
 }
 
-const CENTER_PREFIX = '/market/api/v1/center';
 const UPSTREAM_TIMEOUT_MS = 15_000;
 
 export const ALLOWED_ACTIONS: readonly string[] = ENV_ACTIONS;
@@ -31,12 +30,12 @@ const ENV_SIDE_ERRORS = new Set([
 ]);
 
 /**
- * Asks the market about the user's environments, which knows whose they are. `path` lies below its centre; whatever has
- * a body is a change. A session that the market no longer accepts is replaced once.
+ * Asks the market about the user's environments, which knows whose they are. Whatever has a body is a change. A session
+ * that the market no longer accepts is replaced once.
  */
-export async function askCenter(path: string, body?: unknown): Promise<CenterReply> {
+export async function askCenter(address: string, body?: unknown): Promise<CenterReply> {
   if (!servicesConfig().center.base) return UNREACHABLE;
-  const ask = (identity: Record<string, string>) => send(path, body, identity);
+  const ask = (identity: Record<string, string>) => send(address, body, identity);
   for (const isLast of [false, true]) {
     const found = await ensureDevSession();
     if (!found.ok) return withoutSession(found, ask);
@@ -48,10 +47,9 @@ export async function askCenter(path: string, body?: unknown): Promise<CenterRep
   return refused(401, 'login_required', '登录状态已失效');
 }
 
-function send(path: string, body: unknown, identity: Record<string, string>): Promise<TransferResult> {
-  const place = `${CENTER_PREFIX}${path}`;
-  const isLong = isEnvironmentWork(body === undefined ? 'GET' : 'POST', place.split('?')[0]!);
-  return transfer(`${servicesConfig().center.base}${place}`, {
+function send(address: string, body: unknown, identity: Record<string, string>): Promise<TransferResult> {
+  const isLong = isEnvironmentWork(body === undefined ? 'GET' : 'POST', address.split('?')[0]!);
+  return transfer(servicesConfig().center.base + address, {
     headers: {
       accept: 'application/json',
       ...(body !== undefined && { 'content-type': 'application/json' }),

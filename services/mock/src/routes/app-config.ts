@@ -1,4 +1,5 @@
-import { answer, type Envelope, type RouteContext, route, routeGroup } from '#server';
+import * as calls from '#contracts/app-keys';
+import { answer, type Envelope, type RouteContext, routeGroup, serve } from '#server';
 import { requestData, withdrawRequest } from '../apps/data/key-requests.ts';
 import { dataKeyStatus } from '../apps/data/key-status.ts';
 import { writeKeyBack } from '../apps/data/key-write-back.ts';
@@ -11,19 +12,17 @@ const keyForm: Envelope = {
   refusal: (refused) => (refused.reason === 'app_not_found' ? featureForm : statusForm).refusal(refused),
 };
 
+const refreshForm: Envelope = { ...keyForm, success: (data) => ({ code: 0, data }) };
+
 export const routes = routeGroup({ envelope: keyForm }, [
-  route('GET', '/apps/:name/data-key', {}, (ctx) => dataKeyStatus(appIn(ctx))),
-  route('POST', '/apps/:name/data-key/refresh', {}, ({ params }) =>
-    relayed(async () => answer({ body: { code: 0, data: await writeKeyBack(params.name!) } })),
-  ),
-  route('POST', '/apps/:name/data-key/requests', {}, (ctx) =>
-    relayed(async () => answer(await requestData(appIn(ctx), ctx.body))),
-  ),
-  route('POST', '/apps/:name/data-key/requests/:id/withdraw', {}, (ctx) =>
-    relayed(async () => appIn(ctx) && answer(await withdrawRequest(ctx.params.id!))),
+  serve(calls.dataKeyStatus, {}, (ctx) => dataKeyStatus(appIn(ctx))),
+  serve(calls.writeKeyBack, { envelope: refreshForm }, ({ params }) => relayed(() => writeKeyBack(params.name))),
+  serve(calls.requestAppKey, {}, (ctx) => relayed(async () => answer(await requestData(appIn(ctx), ctx.body)))),
+  serve(calls.withdrawAppKeyRequest, {}, (ctx) =>
+    relayed(async () => appIn(ctx) && answer(await withdrawRequest(ctx.params.id))),
   ),
 ]);
 
-function appIn({ params }: RouteContext) {
+function appIn({ params }: Pick<RouteContext, 'params'>) {
   return appNamed(params.name!);
 }

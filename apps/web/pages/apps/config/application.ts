@@ -1,6 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Reply, statusTag, whileBusy } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
 import { missingReadings } from '../../cards/data-words.ts';
@@ -105,9 +104,8 @@ async function submitApply(config: Config, wish: Wish): Promise<void> {
   say(config, '正在提交申请…');
   const reply = await requestKey(config.app.name, requestOf(wish, displayName(config.app)));
   if (!reply.ok) return refused(config, wish, reply);
-  const told = reply.data ?? reply.body;
-  const request = ((told as { request?: AppKeyRequest })?.request ?? told) as AppKeyRequest | null;
-  config.sent = request ?? undefined;
+  const { request } = reply.data;
+  config.sent = request;
   await loadData(config);
   config.go('pending');
   say(config, request?.id ? `申请已提交：${request.id}` : '申请已提交，等待审批。', 'ok');

@@ -1,5 +1,5 @@
+import type { KeyWish } from '#contracts/app-keys';
 import { buildScopes } from '../../cards/data-words.ts';
-import type { KeyWish } from '../../data/apps/app-keys.ts';
 import { declaredRows, grantedBeside, permissionRow, requestRows, rowStatus } from './permissions.ts';
 import type { Config, PermissionRow, PurposeId, Slot, WantedRow, Wish } from './records.ts';
 

@@ -1,8 +1,9 @@
 import { html, render } from 'lit';
+import type { KeyWish } from '#contracts/app-keys';
 import type { DataScope } from '#contracts/dataauth';
 import { type Control, form, statusTag } from '#kit';
 import { keptScopes } from '../../cards/key-scopes.ts';
-import { type KeyWish, requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
+import { requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
 import { scopeText } from '../data-scopes.ts';
 import { loadKey } from './key-data.ts';
 import { reasonOf } from './load.ts';
@@ -106,7 +107,7 @@ async function submitKeyRequest(name: string, appId: string, wish: KeyWish): Pro
   if (direct.ok) return '';
   if (!NOT_HERE.includes(direct.status)) return reasonOf(direct);
   const reply = await requestKey(name, wish);
-  return reply.ok && (reply.body?.ok === true || reply.body?.request) ? '' : reasonOf(reply);
+  return reply.ok && reply.data.request ? '' : reasonOf(reply);
 }
 
 /** A tick for each scope, all of them set. What has been granted can't be taken out. */

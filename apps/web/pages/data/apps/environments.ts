@@ -1,11 +1,14 @@
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
-import type { EnvOverview, PublicVm } from '#contracts/environments';
-import type { VersionRow } from '#contracts/market-apps';
-import type { MyAppsView } from '#contracts/market-center';
-import type { EnvAction, EnvRequest, EnvRequestDraft, MyEnvsView, MyEnvView } from '#contracts/market-environments';
-import type { AppReleaseView } from '#contracts/market-releases';
+import { type EnvOverview, envOverview, listVms, type PublicVm } from '#contracts/environments';
+import { listVersions } from '#contracts/market-apps';
+import { myApps } from '#contracts/market-center-views';
+import * as calls from '#contracts/market-environments';
+import { enterAsDeveloper } from '#contracts/market-people';
+import * as releases from '#contracts/market-releases';
 import { type Reply, type RequestOptions, request } from '#kit';
-import { askGateway, path } from '../gateway.ts';
+import { askGateway } from '../gateway.ts';
+import { askMarket, wholeBody } from '../market.ts';
 
 declare global {
   interface Window {
@@ -16,7 +19,6 @@ declare global {
 
 const READ_MS = 12_000;
 const QUICK_MS = 5000;
-const MARKET = '/market/api/v1';
 
 /** The gateway signs in at the market by itself. In a browser the market is asked directly. */
 let inBrowser = false;
@@ -25,13 +27,8 @@ export function askMarketDirectly(): void {
   inBrowser = true;
 }
 
-export function myEnvironments(): Promise<Reply<MyEnvsView>> {
-  return askCentre('/my-envs');
-}
-
-export function myEnvironment(envId: string, options: RequestOptions = {}): Promise<Reply<MyEnvView>> {
-  return askCentre(path`/my-envs/${envId}`, options);
-}
+export const myEnvironments = () => askCentre(calls.myEnvs, {}, {});
+export const myEnvironment = (envId: string, options?: Manner) => askCentre(calls.myEnv, { envId }, null, options);
 
 /** What the environment service says of the work it has done; not all of it each time. */
 interface EnvWork {
@@ -45,54 +42,53 @@ interface EnvWork {
 /** Starting, deploying and the like take minutes, and go on when nobody waits any more. */
 export function workOnEnvironment(
   envId: string,
-  action: EnvAction,
+  action: calls.EnvAction,
   body: Record<string, unknown> = {},
   signal?: AbortSignal,
 ): Promise<Reply<EnvWork>> {
-  return askCentre(path`/my-envs/${envId}/${action}`, { body, signal, timeoutMs: ENVIRONMENT_WORK_MS.page });
+  const options = { signal, timeoutMs: ENVIRONMENT_WORK_MS.page };
+  return askCentre(calls.workOnEnv, { envId, action }, body, options) as Promise<Reply<EnvWork>>;
 }
 
-export function myEnvRequests(): Promise<Reply<{ requests: EnvRequest[] }>> {
-  return askCentre('/my-env-requests');
-}
+export const myEnvRequests = () => askCentre(calls.myEnvRequests);
 
 /** Files a request, or sends an earlier one again. */
-export function sendEnvRequest(draft: EnvRequestDraft, earlier?: string): Promise<Reply<{ request: EnvRequest }>> {
-  return askCentre(earlier ? path`/my-env-requests/${earlier}/resubmit` : '/my-env-requests', { body: draft });
-}
-
-export function closeEnvRequest(id: string, how: 'cancel' | 'abandon'): Promise<Reply<{ request: EnvRequest }>> {
-  return askCentre(path`/my-env-requests/${id}/${how}`, { body: {} });
-}
+export const sendEnvRequest = (draft: calls.EnvRequestDraft, earlier?: string) =>
+  earlier ? askCentre(calls.resubmitEnvRequest, { id: earlier }, draft) : askCentre(calls.fileEnvRequest, {}, draft);
+export const closeEnvRequest = (id: string, how: 'cancel' | 'abandon') =>
+  askCentre(how === 'cancel' ? calls.cancelEnvRequest : calls.abandonEnvRequest, { id });
 
 /** The user's apps as the market knows them. */
-export function myMarketApps(): Promise<Reply<MyAppsView>> {
-  return askCentre('/my-apps', { timeoutMs: QUICK_MS });
-}
+export const myMarketApps = () => askCentre(myApps, {}, null, { timeoutMs: QUICK_MS });
 
 /** What all environments of the project take, and what there is. */
 export function environmentsOverview(): Promise<Reply<EnvOverview>> {
-  return request(`${window.DAVUDOV_ENV_API ?? ''}/env/overview`, { timeoutMs: READ_MS, cache: 'no-store' });
+  return request((window.DAVUDOV_ENV_API ?? '') + envOverview.path, { timeoutMs: READ_MS, cache: 'no-store' });
 }
 
 /** Where an app runs, for whoever holds the environment service's token: the page's own server adds it, if it has one. */
 export function appEnvironments(appId: string): Promise<Reply<{ vms: PublicVm[] }>> {
-  return request(path`/env/vms?appId=${appId}`, { timeoutMs: READ_MS, cache: 'no-store' });
+  return request(requestOf(listVms, {}, { appId }).address, { timeoutMs: READ_MS, cache: 'no-store' });
 }
 
 /** Which version of an app is online, and which one is for trying out. */
-export function appRelease(appId: string, signal?: AbortSignal): Promise<Reply<AppReleaseView>> {
-  return askMarket(path`/apps/${appId}/release`, { timeoutMs: QUICK_MS, signal });
-}
+export const appRelease = (appId: string, signal?: AbortSignal) =>
+  askMarket(releases.appRelease, { appId }, null, { timeoutMs: QUICK_MS, signal });
 
 /** The newest one first. */
-export function appVersions(appId: string, signal?: AbortSignal): Promise<Reply<{ versions: VersionRow[] }>> {
-  return askMarket(path`/versions?appId=${appId}`, { timeoutMs: READ_MS, signal });
-}
+export const appVersions = (appId: string, signal?: AbortSignal) =>
+  askMarket(listVersions, {}, { appId }, { timeoutMs: READ_MS, signal });
 
-async function askCentre<T>(place: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const ask = async () => whole<T>(await askGateway(centre + place, { timeoutMs: READ_MS, ...options }));
-  const centre = inBrowser ? `${MARKET}/center` : '/env';
+type Manner = Pick<RequestOptions, 'timeoutMs' | 'signal'>;
+
+async function askCentre<Sent, Given>(
+  call: Call<Sent, Given>,
+  values?: PathValues,
+  sent?: Sent,
+  manner?: Manner,
+): Promise<Reply<Given>> {
+  const target = inBrowser ? call : calls.throughGateway(call);
+  const ask = async () => wholeBody(await askGateway(target, values, sent, { timeoutMs: READ_MS, ...manner }));
   const reply = await ask();
   return reply.status === 401 && inBrowser && (await becomeDeveloper()) ? ask() : reply;
 }
@@ -101,20 +97,9 @@ let becoming: Promise<boolean> | undefined;
 
 /** Who is signed in at the market with an account is not yet signed in as the developer that it belongs to. */
 function becomeDeveloper(): Promise<boolean> {
-  becoming ??= request(`${MARKET}/dev/sso`, { method: 'POST', timeoutMs: READ_MS }).then(({ ok }) => {
+  becoming ??= askMarket(enterAsDeveloper, {}, null, { timeoutMs: READ_MS }).then(({ ok }) => {
     becoming = undefined;
     return ok;
   });
   return becoming;
-}
-
-async function askMarket<T>(place: string, options: RequestOptions): Promise<Reply<T>> {
-  return whole(await request(MARKET + place, { cache: 'no-store', ...options }));
-}
-
-/** The market answers with the data itself, without a field around it. */
-function whole<T>(reply: Reply<unknown>): Reply<T> {
-  return (
-    reply.ok && reply.body ? { ...reply, data: reply.body } : { ...reply, ok: false, data: undefined }
-  ) as Reply<T>;
 }

@@ -1,8 +1,8 @@
 import { textOf } from '#common/text';
+import { fileKeyRequest } from '#contracts/app-keys';
 import type { Reply } from '#kit';
 import type { Line } from './form-state.ts';
 
-const UPSTREAM = '/market/api/v1/app-key-requests';
 const DATA_WRONG = '数据范围不合法，请重新勾选。';
 const NO_DEVELOPER = '当前账号还没有开发者权限，不能提交应用级申请；可以改用用户级申请。';
 const NOT_SIGNED_IN = '请先在客户端左下角登录Tarnello 账号，再提交申请。';
@@ -28,7 +28,10 @@ const REASONS: Record<string, [line: Line, text: string]> = {
 /** These are said in the page's own words. */
 const OWN_WORDS: Record<string, [line: Line, text: string]> = {
   contact_required: ['contact', '联系人不能为空。'],
-  market_route_missing: ['form', `应用中心版本过旧，缺少 ${UPSTREAM} 接口；请升级应用中心，或改用用户级申请。`],
+  market_route_missing: [
+    'form',
+    `应用中心版本过旧，缺少 ${fileKeyRequest.path} 接口；请升级应用中心，或改用用户级申请。`,
+  ],
 };
 
 export function refusalOf({ status, body, message }: Pick<Reply<unknown>, 'status' | 'body' | 'message'>): {

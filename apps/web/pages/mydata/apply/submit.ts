@@ -1,4 +1,3 @@
-import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { displayName } from '../../cards/app-words.ts';
 import { buildScopes } from '../../cards/data-words.ts';
@@ -80,10 +79,7 @@ async function askForApp(name: string, label: string): Promise<Sent> {
     contact: contact.trim(),
     note: '',
   });
-  // The answer is the market's own: it says so itself whether it took the request.
-  const { body, ok } = reply;
-  if (!ok || !(body?.ok === true || body?.code === 0)) return refusalOf(reply);
-  const request: Partial<AppKeyRequest> = body.request ?? body.data?.request ?? {};
-  if (!request.id) return { line: 'form', text: NO_ID };
-  return appRow({ createdAt: new Date().toISOString(), ...request } as AppKeyRequest, label);
+  if (!reply.ok) return refusalOf(reply);
+  const { request } = reply.data;
+  return request?.id ? appRow(request, label) : { line: 'form', text: NO_ID };
 }

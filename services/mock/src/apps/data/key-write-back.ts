@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { describeError, isRecord, Refusal, recordsIn, replaceJson, sha256 } from '#common';
-import type { AppKeyRequest, DataKeyStatus } from '#contracts/app-keys';
+import type { DataKeyStatus, WriteBack } from '#contracts/app-keys';
 import { MarketRefusal } from '../../market/refusal.ts';
 import { appNamed, inTurn, type WorkspaceApp } from '../folders.ts';
 import { manifestStore } from '../identity.ts';
@@ -9,15 +9,6 @@ import { dataKeyStatus } from './key-status.ts';
 import { invalidateAppTokens } from './tokens.ts';
 
 const KEY_ID_RE = /^k_[a-z0-9]{8,40}$/;
-
-export interface WriteBack {
-  written: boolean;
-  /** Why nothing was written. */
-  reason?: string;
-  status: string;
-  keyId: string | null;
-  request?: AppKeyRequest | null;
-}
 
 /** Puts an approved key's id into `app.json`, so that the app reads under it from now on. */
 export async function writeKeyBack(name: string): Promise<WriteBack> {
