@@ -1,27 +1,31 @@
 import { describeError, type Journal } from '#common';
-import type { Alert } from '#contracts/environment-alerts';
+import type { Alert, AlertEvaluation } from '#contracts/environment-alerts';
+import type { EnvRelease, PlanRecord } from '#contracts/environment-releases';
 import type { VmRecord } from '#contracts/environments';
 import { askHealth } from '../adapters/health.ts';
-import type { Parts } from '../parts.ts';
+import type { Dispatch } from '../hosts/dispatch.ts';
+import type { Settings } from '../settings.ts';
 import { isRemote } from '../store/hosts.ts';
 import { RESOURCES, usage } from '../store/quota.ts';
+import type { VmStore } from '../store/vms.ts';
+import type { Notifier } from './notify.ts';
 import { healthAlert, healthKey, planAlert, quotaAlert, quotaKeys, releaseAlert } from './rules.ts';
-import type { AlertHit } from './store.ts';
-
-interface Evaluation {
-  ok: true;
-  /** How often a rule hit, alerts included that were there already. */
-  created: number;
-  /** Alerts that nobody has seen to yet. */
-  open: number;
-}
+import type { AlertHit, AlertStore } from './store.ts';
 
 const PROBE_MS = 1200;
 
-type Watched = Pick<Parts, 'store' | 'settings' | 'releases' | 'plans' | 'dispatch' | 'alerts' | 'notifier'>;
+interface Watched {
+  settings: Settings;
+  store: VmStore;
+  releases: Journal<EnvRelease>;
+  plans: Journal<PlanRecord>;
+  dispatch: Dispatch;
+  alerts: AlertStore;
+  notifier: Notifier;
+}
 
 /** Looks once at all that alerts are about. `probe`: whether the back ends are asked how they are. */
-export async function evaluateAlerts(parts: Watched, { probe = true } = {}): Promise<Evaluation> {
+export async function evaluateAlerts(parts: Watched, { probe = true } = {}): Promise<AlertEvaluation> {
   const { store, settings, releases, plans, alerts } = parts;
   const fresh: Alert[] = [];
   let created = 0;
