@@ -1,8 +1,10 @@
 // npm run approve: shows what the agent wants to switch and lets it go, one by one.
 // Outside the demonstration DATA_AUTH_ADMIN_TOKEN names the administrator's token, as at the start.
 import { createInterface } from 'node:readline/promises';
-import { type FetchResult, fetchJson, plainLine } from '#common';
-import type { ApprovalTicket } from '#contracts/capability';
+import { type FetchResult, plainLine } from '#common';
+import { askService } from '#contracts/ask-service';
+import type { Call, PathValues } from '#contracts/call';
+import { type ApprovalTicket, approveHeldWrite, heldWrites } from '#contracts/capability';
 import { demoApprover } from './lib/demo.ts';
 
 const own = process.env.DATA_AUTH_ADMIN_TOKEN;
@@ -10,7 +12,7 @@ const { gateway, token } = own
   ? { gateway: `http://127.0.0.1:${process.env.MOCK_PORT || 18080}`, token: own }
   : (demoApprover() ?? fail('Set DATA_AUTH_ADMIN_TOKEN to the token that Tarnello was started with.'));
 
-const waiting: ApprovalTicket[] = (await ask('/approvals?status=pending')).approvals;
+const { approvals: waiting } = await ask(heldWrites, {}, { status: 'pending' });
 if (!waiting.length) console.log('Nothing waits for approval.');
 const terminal = createInterface({ input: process.stdin, output: process.stdout });
 const left = new AbortController();
@@ -19,7 +21,7 @@ for (const ticket of waiting.reverse()) {
   const question = terminal.question(`${describe(ticket)}\nApprove it? [y/N] `, { signal: left.signal });
   const answer = await question.catch(() => ''); // who closes the terminal approves nothing
   if (!/^y(es)?$/i.test(answer.trim())) continue;
-  const { status } = await ask(`/approvals/${ticket.id}/approve`, {});
+  const { status } = await ask(approveHeldWrite, { id: ticket.id }, {});
   console.log(`Approved: ${status}.`);
 }
 terminal.close();
@@ -30,13 +32,13 @@ function describe({ id, deviceCode, capabilityId, params, createdAt }: ApprovalT
   return plainLine(`${change} on ${deviceCode} (${id}, asked ${new Date(createdAt).toLocaleTimeString()})`);
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: each caller knows what it asks for
-async function ask(path: string, body?: object): Promise<any> {
-  const reply = await fetchJson(gateway + path, { headers: { 'x-data-auth-admin': token }, body, timeoutMs: 30_000 });
-  return reply.ok ? reply.json.data : fail(reasonOf(reply));
+async function ask<Sent, Given>(call: Call<Sent, Given>, values: PathValues, sent: Sent): Promise<Given> {
+  const headers = { 'x-data-auth-admin': token };
+  const reply = await askService(gateway, call, values, sent, { headers, timeoutMs: 30_000 });
+  return reply.ok ? reply.data : fail(reasonOf(reply));
 }
 
-function reasonOf({ status, json, error }: FetchResult): string {
+function reasonOf({ status, json, error }: Pick<FetchResult, 'status' | 'json' | 'error'>): string {
   if (error) return `Tarnello doesn't answer at ${gateway} (${error}). Start it first.`;
   // with a data service set up, the gateway has no approvals of its own
   if (status === 404 && !json?.reason) return 'Approvals are decided in the workbench of your data service.';

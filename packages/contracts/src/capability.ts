@@ -182,3 +182,15 @@ export const callCapability = call<CapabilityParams, CapabilityInvokeResult>('PO
 export const appDataUsage = call<null, AppDataUsage>('GET', '/catalog/apps/:appId/usage');
 
 export const simulatedDevices = call<null, { devices: SimulatedDevice[] }>('GET', '/sim/devices');
+
+/** The writes that this machine holds itself, because no data service is set up; newest first. */
+export const heldWrites = call<
+  { status?: string },
+  { count: number; approvals: ApprovalTicket[]; stats: ApprovalStats }
+>('GET', '/approvals');
+
+/** Carries the write out, once. */
+export const approveHeldWrite = call<{ comment?: string }, { approvalId: string; status: 'executed'; result: unknown }>(
+  'POST',
+  '/approvals/:id/approve',
+);

@@ -1,6 +1,7 @@
 import { approvalLedger, approveTicket, carryOut, rejectTicket } from '#capability';
 import { textOf } from '#common';
-import { route, routeGroup } from '#server';
+import { approveHeldWrite, heldWrites } from '#contracts/capability';
+import { route, routeGroup, serve } from '#server';
 import { administrator } from '../accounts/administrator.ts';
 import { statusForm } from '../http.ts';
 import { SERVICE } from '../plane/service.ts';
@@ -8,13 +9,13 @@ import { SERVICE } from '../plane/service.ts';
 const approver = { caller: administrator('需要管理员身份才能审批', 'approver_required') };
 
 export const routes = routeGroup({ envelope: statusForm }, [
-  route('GET', '/approvals', {}, ({ query }) => {
+  serve(heldWrites, {}, ({ query }) => {
     const approvals = approvalLedger().list({ status: query.status });
     return { count: approvals.length, approvals, stats: approvalLedger().stats() };
   }),
   route('GET', '/approvals/stats', {}, () => approvalLedger().stats()),
-  route('POST', '/approvals/:id/approve', approver, ({ caller, params, body }) => {
-    const ticket = approveTicket(params.id!, caller, textOf(body?.comment));
+  serve(approveHeldWrite, approver, ({ caller, params, body }) => {
+    const ticket = approveTicket(params.id, caller, textOf(body?.comment));
     return carryOut(ticket, () => SERVICE.executeApproved(ticket));
   }),
   // An unknown ticket is one of those that can't be rejected any more.
