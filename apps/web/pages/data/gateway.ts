@@ -24,7 +24,7 @@ export function askGateway<Sent, Given>(
   sent?: Sent,
   options?: CallOptions,
 ): Promise<Reply<Given>>;
-/** For a call that isn't declared yet. */
+/** For a file, which is no declared call. */
 export function askGateway<T>(path: string, options?: RequestOptions): Promise<Reply<T>>;
 export function askGateway(
   target: Call | string,

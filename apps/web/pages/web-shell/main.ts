@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit';
+import { endSession, leaveAsDeveloper } from '#contracts/market-people';
 import { mount } from '#kit';
 import { $ } from '../client/dom.ts';
 import { printFrame } from '../client/print-frame.ts';
@@ -39,7 +40,7 @@ start();
  * sends this also while it leaves the page, and nobody waits for an answer.
  */
 function signOutOfMarket(): void {
-  for (const session of ['auth', 'dev']) navigator.sendBeacon(`/market/api/v1/${session}/logout`);
+  for (const { path } of [endSession, leaveAsDeveloper]) navigator.sendBeacon(path);
 }
 
 /** A page named in the address opens even where the navigation doesn't offer it. */

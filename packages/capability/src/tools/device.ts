@@ -1,4 +1,7 @@
 import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, parseJson, textOf } from '#common';
+import { requestOf } from '#contracts/call';
+import { callCapability } from '#contracts/capability';
+import { invokeCapability } from '#contracts/data-service';
 import { isKeyEnded } from '#contracts/dataauth';
 import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
@@ -56,12 +59,10 @@ async function invoke(settings: ToolSettings, capabilityId: string, args: ToolAr
 
 async function send(settings: ToolSettings, capabilityId: string, args: ToolArguments): Promise<FetchResult> {
   const { mode, base } = settings.target;
-  const path = mode === 'data' ? '/data/v1/capabilities' : '/cap';
-  return fetchJson(`${base}${path}/${encodeURIComponent(capabilityId)}/invoke`, {
-    headers: { accept: 'application/json', ...identity(settings) },
-    body: args,
-    timeoutMs: CALL_LIMIT_MS,
-  });
+  const call = mode === 'data' ? invokeCapability : callCapability;
+  const { address, ...how } = requestOf(call, { capId: capabilityId }, args);
+  const headers = { accept: 'application/json', ...identity(settings) };
+  return fetchJson(base + address, { headers, timeoutMs: CALL_LIMIT_MS, ...how });
 }
 
 /** There was one attempt: a write whose reply got lost may have been carried out. */
