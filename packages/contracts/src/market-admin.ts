@@ -142,10 +142,17 @@ export const adminApps = call<AppFilter, { count: number; apps: AdminAppRow[] }>
 export const adminApp = call<null, { app: AdminAppDetail }>('GET', '/market/api/v1/admin/apps/:appId');
 
 /** How the storefront shows an app. */
-export const presentApp = call<
-  { categoryId: string; tagIds: string[]; featured: boolean; changelog: string },
-  { app: AdminAppDetail }
->('PUT', '/market/api/v1/admin/apps/:appId/catalog');
+export interface AppPresentation {
+  categoryId: string;
+  tagIds: string[];
+  featured: boolean;
+  changelog: string;
+}
+
+export const presentApp = call<AppPresentation, { app: AdminAppDetail }>(
+  'PUT',
+  '/market/api/v1/admin/apps/:appId/catalog',
+);
 
 // Every change of the catalogue is answered with the catalogue as it is then.
 

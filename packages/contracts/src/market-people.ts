@@ -98,7 +98,7 @@ interface SignedIn {
 }
 
 /** Whoever works at the console; null for a program that shows the administrators' token. */
-interface ConsoleAccount {
+export interface ConsoleAccount {
   user: string;
   role: string;
   account: { id: string; username: string; role: string } | null;
@@ -138,7 +138,10 @@ export const exchangeCode = call<{ code: string }, { token: string; user: Public
   '/market/api/v1/sso/exchange',
 );
 
-export const consoleSignIn = call<{ user: string; password: string }, ConsoleAccount & { expiresInSec: number }>(
+/** Under either name. */
+export type ConsoleLogin = ({ user: string } | { username: string }) & { password: string };
+
+export const consoleSignIn = call<ConsoleLogin, ConsoleAccount & { expiresInSec: number }>(
   'POST',
   '/market/api/v1/console/login',
 );

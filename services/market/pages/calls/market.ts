@@ -2,7 +2,7 @@ import { type Call, type PathValues, requestOf } from '#contracts/call';
 import { type Reply, type RequestOptions, request } from '#kit';
 
 /** What a page does in a way of its own when it asks the market. */
-interface Manner {
+export interface Manner {
   /** Sends a request: with a credential, or noticing that the sign-in has ended. */
   send: (address: string, options: RequestOptions) => Promise<Reply<unknown>>;
   /** What people read when no answer came. `why` is the browser's word for it, and may be empty. */
@@ -25,15 +25,25 @@ export function askInOwnWay(own: Partial<Manner>): void {
  */
 export async function askMarket<Sent, Given>(
   call: Call<Sent, Given>,
+  values?: PathValues,
+  sent?: Sent,
+  options?: CallOptions,
+): Promise<Reply<Given>> {
+  const reply = await askBehind(call, values, sent, options);
+  const { status, body } = reply;
+  const ok = status >= 200 && status < 300 && body !== null; // the status alone tells: a `code` here may be a login's
+  return { ...reply, ok, data: ok ? body : undefined } as Reply<Given>;
+}
+
+/** Asks a service that stands behind the market, and whose replies have a `data` of their own. */
+export function askBehind<Sent, Given>(
+  call: Call<Sent, Given>,
   values: PathValues = {},
   sent?: Sent,
   options: CallOptions = {},
 ): Promise<Reply<Given>> {
   const { address, ...how } = requestOf(call, values, sent);
-  const reply = await manner.send(address, { ...options, ...how });
-  const { status, body } = reply;
-  const ok = status >= 200 && status < 300 && body !== null; // the status alone tells: a `code` here may be a login's
-  return { ...reply, ok, data: ok ? body : undefined } as Reply<Given>;
+  return manner.send(address, { ...options, ...how }) as Promise<Reply<Given>>;
 }
 
 export type CallOptions = Omit<RequestOptions, 'method' | 'body'>;

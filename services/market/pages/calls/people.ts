@@ -12,6 +12,15 @@ export const loadContact = () => askMarket(calls.forgottenPassword);
 export const loadMyApps = () => askMarket(calls.ownGrants);
 export const issueCode = () => askMarket(calls.issueCode);
 
+export const ownAccount = () => askMarket(calls.ownAccount);
+export const endSession = () => askMarket(calls.endSession);
+
+export const enterConsole = (login: calls.ConsoleLogin) => askMarket(calls.consoleSignIn, {}, login);
+export const leaveConsole = () => askMarket(calls.consoleSignOut);
+/** Who works at the console, by the cookie or by the token that programs show. */
+export const atConsole = (token?: string) =>
+  askMarket(calls.consoleAccount, {}, null, token ? { headers: { 'x-market-token': token } } : {});
+
 export const listUsers = (signal: AbortSignal) => askMarket(calls.listUsers, {}, {}, { signal });
 export const setUserApps = (id: string, appIds: string[]) => askMarket(calls.setUserApps, { id }, { appIds });
 export const setUserRights = (id: string, services: calls.ServiceRights) =>
@@ -28,10 +37,20 @@ export const approveApply = ({ id, wantApps }: calls.DevApply) => {
   return askMarket(calls.decideApply, { id }, { decision: 'approve', comment, quota: wantApps });
 };
 
+type Standing = 'active' | 'disabled';
+
 /** What administrators decide about people, who come as accounts and as developers. */
 export const decisions = {
-  users: { approve: calls.approveUser, reject: calls.rejectUser, setStatus: calls.setUserStatus },
-  devs: { approve: calls.approveDeveloper, reject: calls.rejectDeveloper, setStatus: calls.setDeveloperStatus },
+  users: {
+    approve: (id: string) => askMarket(calls.approveUser, { id }),
+    reject: (id: string, comment: string) => askMarket(calls.rejectUser, { id }, { comment }),
+    setStatus: (id: string, status: Standing) => askMarket(calls.setUserStatus, { id }, { status }),
+  },
+  devs: {
+    approve: (id: string) => askMarket(calls.approveDeveloper, { id }),
+    reject: (id: string, comment: string) => askMarket(calls.rejectDeveloper, { id }, { comment }),
+    setStatus: (id: string, status: Standing) => askMarket(calls.setDeveloperStatus, { id }, { status }),
+  },
 };
 
 export const loadDeveloper = () => askMarket(calls.ownDeveloper);

@@ -1,23 +1,13 @@
 import type { AdminCatalogView, AdminOverview } from '#contracts/market-admin';
-import { ask } from './session.ts';
-
-/** What the market's health reply says of it. */
-export interface Health {
-  service: string;
-  version: string;
-  contractsVersion: string;
-  environmentId: string;
-  trust: string;
-  writes: string;
-  apps: number;
-  artifacts: number;
-}
+import type { MarketHealth } from '#contracts/market-apps';
+import { loadOverview } from '../calls/admin.ts';
+import { loadHealth } from '../calls/apps.ts';
 
 /** What all views know of the market. */
 export const known = {
   environmentId: '',
   version: '0.4.0',
-  health: null as Health | null,
+  health: null as MarketHealth | null,
   /** The display catalogue as it came last. */
   catalog: null as AdminCatalogView | null,
   /** How much waits behind the names in the navigation. */
@@ -39,7 +29,7 @@ export function takeOverview({ counts, version, environmentId }: AdminOverview):
   noteWaiting({ reviews: counts.reviewVersions, devs: counts.pendingDevs, users: counts.pendingUsers });
 }
 
-export function takeHealth(health: Health): void {
+export function takeHealth(health: MarketHealth): void {
   known.health = health;
   known.version = health.version || known.version;
   known.environmentId = health.environmentId || 'dev';
@@ -53,11 +43,11 @@ export async function lookAround(): Promise<void> {
 
 /** Which project and which market this is. Reviewers may know no more. */
 export async function readHealth(): Promise<void> {
-  const health = await ask<Health>('health');
+  const health = await loadHealth();
   if (health.ok) takeHealth(health.data);
 }
 
 async function readOverview(): Promise<void> {
-  const overview = await ask<AdminOverview>('admin/overview');
+  const overview = await loadOverview();
   if (overview.ok) takeOverview(overview.data);
 }

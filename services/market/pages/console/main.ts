@@ -1,17 +1,19 @@
 // The administrators' console of the market.
 import { html } from 'lit';
 import { consoleFrame } from '#kit';
+import { askInOwnWay } from '../calls/market.ts';
 import { safeRedirectTarget } from '../user/address.ts';
 import { currentAddress } from './address.ts';
 import { known, lookAround, page, readHealth } from './known.ts';
 import { redrawDrawer } from './linked-drawer.ts';
-import { forReviewers, session } from './session.ts';
+import { asOperator, forReviewers, session } from './session.ts';
 import { viewsHere } from './views.ts';
 
 /** Another page of the market sent somebody here to sign in. */
 const here = new URL(location.href);
 const elsewhere = safeRedirectTarget(here.searchParams.get('redirect') ?? '', here);
 
+askInOwnWay(asOperator);
 session.onChange((person) => {
   if (person && elsewhere) location.replace(elsewhere);
   else if (person) void (forReviewers ? readHealth() : lookAround());

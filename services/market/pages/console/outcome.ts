@@ -1,5 +1,5 @@
 import { type Reply, toast } from '#kit';
-import { errText } from './session.ts';
+import { whyNot } from '../calls/market.ts';
 
 const READING_MS = 8000;
 
@@ -9,6 +9,6 @@ const READING_MS = 8000;
  */
 export function tellOutcome(reply: Reply<unknown>, done: string, failed: string): true {
   if (reply.ok) toast(done, 'ok');
-  else toast(`${failed}：${errText(reply)}`, 'bad', READING_MS);
+  else toast(`${failed}：${whyNot(reply)}`, 'bad', READING_MS);
   return true;
 }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { latest, pageState, type Reply, whileBusy } from '#kit';
+import { latest, pageHead, pageState, type Reply, whileBusy } from '#kit';
+import { whyNot } from '../calls/market.ts';
 import { page } from './known.ts';
-import { errText } from './session.ts';
 
 export { card, dayOverTime, picker, timeline } from '../shared/blocks.ts';
 
@@ -19,7 +19,7 @@ export interface Loaded<T> {
 /**
  * What a view shows and where that comes from.
  *
- *     const people = loaded('加载使用者…', (signal) => ask<{ users: PublicUser[] }>('users', { signal }));
+ *     const people = loaded('加载使用者…', listUsers);
  *
  * What doesn't stand in a view or its drawer says how it is drawn again.
  */
@@ -51,20 +51,16 @@ export function loaded<T>(
       if (value !== null && !failed) return draw(value);
       if (!failed) return pageState({ state: 'loading', text });
       if (value === null) {
-        return pageState({ state: failed.status === 403 ? 'forbidden' : 'failed', text: errText(failed), act: load });
+        return pageState({ state: failed.status === 403 ? 'forbidden' : 'failed', text: whyNot(failed), act: load });
       }
       const again = html`<button type="button" class="small" @click=${whileBusy(load)}>重试</button>`;
-      return html`<p class="notice bad" role="alert"><span class="grow">${errText(failed)}</span>${again}</p>${draw(value)}`;
+      return html`<p class="notice bad" role="alert"><span class="grow">${whyNot(failed)}</span>${again}</p>${draw(value)}`;
     },
   };
 }
 
 /** What a view is for, with what can be done with the whole of it: at least to ask anew. */
 export function head(title: string, line: unknown, refresh: () => Promise<unknown>, tools?: unknown): TemplateResult {
-  return html`
-    <header class="page-head">
-      <div class="grow"><h1>${title}</h1><p class="hint">${line}</p></div>
-      ${tools ?? nothing}
-      <button type="button" @click=${whileBusy(refresh)}>刷新</button>
-    </header>`;
+  const all = html`${tools ?? nothing}<button type="button" @click=${whileBusy(refresh)}>刷新</button>`;
+  return pageHead({ title, line, tools: all });
 }

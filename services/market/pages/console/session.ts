@@ -1,9 +1,9 @@
-import type { PublicUser } from '#contracts/market-people';
-import { consoleSession, type Person, type Reply, type RequestOptions, request } from '#kit';
+import * as calls from '#contracts/market-people';
+import { consoleSession, type Person, type Reply } from '#kit';
+import type { Manner } from '../calls/market.ts';
+import * as people from '../calls/people.ts';
 import { roleLabel } from '../shared/labels.ts';
 import { introduction, otherWaysIn } from './sign-in.ts';
-
-const API = '/market/api/v1';
 
 /** Reviewers work under their own account, which is no console account: the address says so. */
 export const forReviewers = new URLSearchParams(location.search).has('reviewer');
@@ -19,11 +19,8 @@ interface Operator extends Person {
 let token = '';
 
 export const session = consoleSession({
-  async who() {
-    const reply = await request(`${API}/${forReviewers ? 'auth' : 'console'}/me`);
-    if (reply.status === 0 || reply.status >= 500) return '应用市场没有应答，请稍后再试';
-    return forReviewers ? reviewerIn(reply) : operatorIn(reply);
-  },
+  who: async () =>
+    forReviewers ? known(await people.ownAccount(), reviewerIn) : known(await people.atConsole(), operatorIn),
   signIn: forReviewers
     ? () => location.assign(`/market/user/?redirect=${encodeURIComponent(location.href.slice(location.origin.length))}`)
     : {
@@ -41,16 +38,17 @@ export const session = consoleSession({
           },
         ],
         async send(values) {
-          const reply = await request(`${API}/console/login`, { body: values });
+          const reply = await people.enterConsole(values);
           token = '';
+          if (reply.ok) return operatorIn(reply.data);
           if (reply.status === 0) return `登录请求失败：${reply.message}`;
-          return operatorIn(reply) ?? (reply.message || `登录失败（HTTP ${reply.status}）`);
+          return reply.message || `登录失败（HTTP ${reply.status}）`;
         },
         more: () => otherWaysIn(useToken),
         aside: introduction,
       },
   signOut: async () => {
-    const reply = await ask(forReviewers ? 'auth/logout' : 'console/logout', { method: 'POST' });
+    const reply = await (forReviewers ? people.endSession() : people.leaveConsole());
     token = '';
     return reply;
   },
@@ -63,49 +61,42 @@ const operator = () => session.person as Operator | null;
 export const operatorRole = () => operator()?.code ?? '';
 export const seesEnvironments = () => operator()?.seesEnvironments ?? false;
 
-/**
- * Asks the market, with a path below its API or a whole one. Never throws; `data` of a success is the whole reply.
- *
- *     const reply = await ask<{ users: PublicUser[] }>('users', { signal });
- *     if (!reply.ok) return errText(reply);
- */
-export async function ask<T>(path: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const headers = { ...options.headers, ...credentials() };
-  const reply = await session.request(path.startsWith('/') ? path : `${API}/${path}`, { ...options, headers });
-  if (reply.status === 401 && !session.person) token = '';
-  // The reviews answer alike to whoever has no right and to whose log-in has expired; the account's own page knows.
-  if (reply.body?.error === 'review_required') await session.request(`${API}/auth/me`);
-  return reply.ok ? { ...reply, data: reply.body } : reply;
-}
+/** How the market is asked here. */
+export const asOperator: Manner = {
+  async send(address, options) {
+    const reply = await session.request(address, { ...options, headers: { ...credentials(), ...options.headers } });
+    if (reply.status === 401 && !session.person) token = '';
+    // The reviews answer alike to whoever has no right and to whose log-in has expired; the account's own page knows.
+    if (reply.body?.error === 'review_required') await session.request(calls.ownAccount.path);
+    return reply;
+  },
+  noAnswer: (why) => `网络不可达：${why || '请求失败'}`,
+};
 
 /** The headers by which the market knows who asks, where the cookie alone doesn't say so. */
 export const credentials = (): Record<string, string> => (token ? { 'x-market-token': token } : {});
 
-/** Why a call came to nothing, in a line. */
-export function errText({ status, message, body }: Reply<unknown>): string {
-  if (status === 0) return `网络不可达：${message || '请求失败'}`;
-  return message || body?.error || `请求失败（HTTP ${status}）`;
-}
-
 /** Lets a program's token in; gives why not. */
 async function useToken(given: string): Promise<string | undefined> {
-  const reply = await request(`${API}/console/me`, { headers: { 'x-market-token': given } });
-  const operator = operatorIn(reply);
+  const reply = await people.atConsole(given);
   if (reply.status === 0) return `请求失败：${reply.message}`;
-  if (!operator) return `令牌无效（HTTP ${reply.status}）`;
+  if (!reply.ok) return `令牌无效（HTTP ${reply.status}）`;
   token = given;
-  session.signedIn(operator);
+  session.signedIn(operatorIn(reply.data));
 }
 
-function operatorIn({ ok, body }: Reply<unknown>): Operator | null {
-  if (!ok) return null;
-  const code = body?.role || 'admin';
-  return { name: body?.user || 'admin', role: roleLabel(code), code, seesEnvironments: true };
+/** Null for nobody, and a text where the market can't say. */
+function known<Account>(reply: Reply<Account>, personIn: (account: Account) => Operator): Operator | null | string {
+  if (reply.status === 0 || reply.status >= 500) return '应用市场没有应答，请稍后再试';
+  return reply.ok ? personIn(reply.data) : null;
 }
 
-function reviewerIn({ ok, body }: Reply<unknown>): Operator | null {
-  if (!ok) return null;
-  const { username, email, services }: PublicUser = body.user;
+function operatorIn({ user, role }: calls.ConsoleAccount): Operator {
+  const code = role || 'admin';
+  return { name: user || 'admin', role: roleLabel(code), code, seesEnvironments: true };
+}
+
+function reviewerIn({ user: { username, email, services } }: { user: calls.PublicUser }): Operator {
   const mayReview = ['reviewer', 'admin'].includes(services.market);
   return {
     name: username || email,

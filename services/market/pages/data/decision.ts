@@ -1,9 +1,10 @@
 import { html } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { formDialog, orDash, toast } from '#kit';
-import { type Decision, decide, NO_END } from '../shared/data-decision.ts';
-import { ask, faultText } from './api.ts';
-import { daysText } from './detail.ts';
+import { approveDataRequest, rejectDataRequest } from '../calls/keys.ts';
+import { whyNot } from '../calls/market.ts';
+import { NO_END } from '../shared/data-access.ts';
+import { type Decision, daysText } from './detail.ts';
 
 const TOAST_MS = 4600;
 
@@ -30,9 +31,10 @@ export async function askDecision(request: DataRequest, decision: Decision): Pro
     submit: [{ id: decision, label: approves ? '确认通过' : '确认驳回', danger: !approves }],
     async send(values) {
       sent = true;
-      const reply = await decide(ask, id, decision, values);
+      const { reason = '' } = values as { reason?: string };
+      const reply = await (approves ? approveDataRequest(id) : rejectDataRequest(id, reason));
       if (reply.ok) return;
-      const fault = faultText(reply, '操作失败');
+      const fault = whyNot(reply, '操作失败');
       toast(fault, 'bad', TOAST_MS);
       return fault;
     },

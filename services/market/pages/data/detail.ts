@@ -1,7 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { exactTime, facts, orDash, statusTag, type Tone } from '#kit';
-import { type Decision, NO_END } from '../shared/data-decision.ts';
+import { NO_END } from '../shared/data-access.ts';
+
+export type Decision = 'approve' | 'reject';
 
 const STATUS: Record<string, [Tone, string]> = {
   pending: ['warn', '审批中'],

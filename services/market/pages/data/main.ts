@@ -1,10 +1,21 @@
 // Where an administrator decides which data people's apps may read.
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
-import { form, mount, type TableAnswer, type Tone, toast, whileBusy } from '#kit';
+import { form, mount, request, type TableAnswer, type Tone, toast, whileBusy } from '#kit';
+import { listDataRequests } from '../calls/keys.ts';
+import { askInOwnWay, whyNot } from '../calls/market.ts';
+import { enterConsole, leaveConsole } from '../calls/people.ts';
 import { dataRequestRows } from '../shared/data-access.ts';
-import { ask, faultText, token } from './api.ts';
 import { requestTable } from './requests.ts';
+import { token } from './token.ts';
+
+askInOwnWay({
+  send(address, options) {
+    const given = token.get();
+    return request(address, { ...options, headers: given ? { 'x-market-token': given } : {} });
+  },
+  noAnswer: (why) => `网络不可达：${why || '请求失败'}`,
+});
 
 const HINT = '通过写入授权台账（只读）；驳回只改申请单状态。所有决定都写审计。';
 
@@ -29,8 +40,8 @@ const signIn = form({
   submit: '登录并审批',
   check: ({ username, password }) => (username && password ? '' : '先填账号和密码'),
   async send(values, _button, self) {
-    const reply = await ask('console/login', { body: values });
-    if (!reply.ok) return faultText(reply, '登录失败');
+    const reply = await enterConsole(values);
+    if (!reply.ok) return whyNot(reply, '登录失败');
     self.set({ password: '' });
     say('已登录，正在加载申请…', 'ok');
     await table.load();
@@ -62,7 +73,7 @@ const redraw = mount(document.body, render);
 void table.load();
 
 async function load(signal: AbortSignal): Promise<TableAnswer<DataRequest>> {
-  const reply = await ask('data-requests', { signal });
+  const reply = await listDataRequests(signal);
   if (signal.aborted) return [];
   if (reply.status === 401 || reply.status === 403) {
     Object.assign(state, { name: null, count: null });
@@ -70,7 +81,7 @@ async function load(signal: AbortSignal): Promise<TableAnswer<DataRequest>> {
     return [];
   }
   if (!reply.ok) {
-    const text = faultText(reply, '加载失败');
+    const text = whyNot(reply, '加载失败');
     say(text, 'bad');
     toast(text, 'bad');
     return text;
@@ -91,7 +102,7 @@ function say(text: string, tone: Tone): void {
 }
 
 async function signOut(): Promise<void> {
-  await ask('console/logout', { method: 'POST' });
+  await leaveConsole();
   token.forget();
   location.reload();
 }

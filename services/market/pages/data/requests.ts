@@ -11,9 +11,8 @@ import {
   type TableAnswer,
   toast,
 } from '#kit';
-import type { Decision } from '../shared/data-decision.ts';
 import { askDecision } from './decision.ts';
-import { daysText, detail, statusPill } from './detail.ts';
+import { type Decision, daysText, detail, statusPill } from './detail.ts';
 
 interface Source {
   load: (signal: AbortSignal) => Promise<TableAnswer<DataRequest>>;

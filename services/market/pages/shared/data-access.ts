@@ -45,6 +45,9 @@ export function expiringSoon(key: Key | null | undefined, days = 30): boolean {
   return left !== null && keyStateOf(key) === 'active' && left >= 0 && left <= days;
 }
 
+/** The days that somebody asks for are no end: the data service keeps what was granted until it is revoked. */
+export const NO_END = '授权不会自动到期，需要时请收回。';
+
 interface Request {
   grant?: { expiresAt?: string | null } | null;
   decidedAt?: string | null;

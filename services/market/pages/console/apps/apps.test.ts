@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AppKeyRequest } from '#contracts/app-keys';
+import type { AppKeyRecord, AppKeyRequest } from '#contracts/app-keys';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import type { AppReleaseView, ReleaseStatusView } from '#contracts/market-releases';
-import type { AppKeyRecord } from '../keys/records.ts';
 import { aboutApp, appEvents } from './tabs/events.ts';
 import { pointers, releaseSummary } from './tabs/releases.ts';
 

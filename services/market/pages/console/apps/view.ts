@@ -1,12 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminAppRow } from '#contracts/market-admin';
 import { type DataTable, dataTable, noteInAddress, orDash, pageState, readAddress, type View } from '#kit';
+import { listApps } from '../../calls/admin.ts';
+import { whyNot } from '../../calls/market.ts';
 import { latestStatusCell, pill, typeBadge } from '../../shared/pills.ts';
 import { readCatalog } from '../catalog/catalog.ts';
 import { lookAround, page } from '../known.ts';
 import { dayOverTime, head } from '../parts.ts';
 import { offlineVersion } from '../reviews/releases.ts';
-import { ask, errText } from '../session.ts';
 import { openUploadModal } from '../uploads/dialog.ts';
 import { type AppDrawer, openAppDetailDrawer } from './drawer.ts';
 import { type AppFilter, appFilterQuery, filterIn, filterTools, ownerName } from './filters.ts';
@@ -39,10 +40,10 @@ export function pageApps(): View {
     key: ({ appId }) => appId,
     async load(signal) {
       const [list] = await Promise.all([
-        ask<{ apps: AdminAppRow[] }>(`admin/apps${appFilterQuery(filter)}`, { signal }),
+        listApps(signal, { ...filter, q: filter.q.trim() }),
         readCatalog(signal), // without it the categories of earlier stay
       ]);
-      if (!list.ok) return errText(list);
+      if (!list.ok) return whyNot(list);
       if (!signal.aborted) all = list.data.apps;
       page.redraw();
       return list.data.apps;

@@ -1,12 +1,13 @@
 import { html, type TemplateResult } from 'lit';
+import type { MarketAuditRecord } from '#contracts/market-admin';
 import { dataTable, dayAndTime, noteInAddress, orDash, readAddress, type View } from '#kit';
+import { readAudit } from '../../calls/admin.ts';
+import { whyNot } from '../../calls/market.ts';
 import { ACTION_LABEL, actionLabel } from '../../shared/labels.ts';
 import { pill } from '../../shared/pills.ts';
 import { debounce } from '../../shared/texts.ts';
 import { page } from '../known.ts';
 import { head } from '../parts.ts';
-import { ask, errText } from '../session.ts';
-import type { AuditRecord } from './records.ts';
 
 const COUNTS = ['50', '100', '200', '500'];
 
@@ -24,16 +25,15 @@ export function pageAudit(): View {
     if (readAddress().path[0] === 'audit') void apply({ target }); // else somebody has gone on
   }, 400);
   /** Records have no name of their own, and several may share a moment. */
-  const places = new WeakMap<AuditRecord, string>();
+  const places = new WeakMap<MarketAuditRecord, string>();
 
-  const table = dataTable<AuditRecord>({
+  const table = dataTable<MarketAuditRecord>({
     label: '审计日志',
     key: (record) => places.get(record)!,
     async load(signal) {
-      const query = new URLSearchParams(Object.entries(asked()).filter(([, value]) => value));
-      const reply = await ask<{ rows: AuditRecord[] }>(`admin/audit?${query}`, { signal });
-      if (!reply.ok) return errText(reply);
-      const rows = reply.data.rows ?? [];
+      const reply = await readAudit(asked(), signal);
+      if (!reply.ok) return whyNot(reply);
+      const { rows } = reply.data;
       rows.forEach((record, index) => void places.set(record, `${rows.length - index}`));
       page.redraw();
       return rows;
@@ -91,7 +91,7 @@ function tools(
     </select>`;
 }
 
-function detailView(detail: AuditRecord['detail']): unknown {
+function detailView(detail: MarketAuditRecord['detail']): unknown {
   if (!detail || Object.keys(detail).length === 0) return '—';
   return html`<details><summary>详情</summary><pre>${JSON.stringify(detail, null, 2)}</pre></details>`;
 }

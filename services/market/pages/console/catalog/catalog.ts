@@ -1,11 +1,11 @@
 import type { AdminCatalogView } from '#contracts/market-admin';
+import { loadCatalog } from '../../calls/catalog.ts';
 import { known } from '../known.ts';
 import { loaded } from '../parts.ts';
-import { ask } from '../session.ts';
 
 /** The display catalogue, which the other views then know too. */
 export async function readCatalog(signal: AbortSignal) {
-  const reply = await ask<AdminCatalogView>('admin/catalog', { signal });
+  const reply = await loadCatalog(signal);
   if (reply.ok) known.catalog = reply.data;
   return reply;
 }

@@ -1,7 +1,8 @@
 import type { AdminCatalogView } from '#contracts/market-admin';
-import { TAG_COLORS } from '#contracts/market-catalog';
-import { formDialog, toast } from '#kit';
-import { ask, errText } from '../session.ts';
+import { TAG_COLORS, type TagColor } from '#contracts/market-catalog';
+import { formDialog, type Reply, toast } from '#kit';
+import * as catalog from '../../calls/catalog.ts';
+import { whyNot } from '../../calls/market.ts';
 
 export type Category = AdminCatalogView['categories'][number];
 export type Tag = AdminCatalogView['tags'][number];
@@ -26,9 +27,12 @@ export async function openCategoryModal(category?: Category): Promise<boolean> {
       { name: 'order', label: '排序', kind: 'number', value: category?.order ?? 100 },
     ],
     submit: '保存',
-    send({ id, name, order: typed }) {
+    async send({ id, name, order: typed }) {
       const order = typed ?? 0;
-      return save('categories', category?.id, category ? { name, order } : { id, name, order });
+      const saving = category
+        ? catalog.updateCategory(category.id, { name, order })
+        : catalog.createCategory({ id, name, order });
+      return refusalOf(await saving);
     },
   });
   if (saved) toast(category ? '分类已更新' : '分类已新增', 'ok');
@@ -59,7 +63,11 @@ export async function openTagModal(tag?: Tag): Promise<boolean> {
       },
     ],
     submit: '保存',
-    send: ({ id, name, color }) => save('tags', tag?.id, tag ? { name, color } : { id, name, color }),
+    async send({ id, name, color: chosen }) {
+      const color = chosen as TagColor;
+      const saving = tag ? catalog.updateTag(tag.id, { name, color }) : catalog.createTag({ id, name, color });
+      return refusalOf(await saving);
+    },
   });
   if (saved) toast(tag ? '标签已更新' : '标签已新增', 'ok');
   return saved !== null;
@@ -75,8 +83,5 @@ const nameField = (placeholder: string, value = '') =>
     reasons: ['bad_category_name', 'bad_tag_name'],
   }) as const;
 
-async function save(kind: 'categories' | 'tags', id: string | undefined, body: object) {
-  const path = id ? `admin/catalog/${kind}/${encodeURIComponent(id)}` : `admin/catalog/${kind}`;
-  const reply = await ask(path, { method: id ? 'PUT' : 'POST', body });
-  return reply.status === 0 ? errText(reply) : reply;
-}
+/** The form finds the field that a refusal is about. */
+const refusalOf = (reply: Reply<unknown>) => (reply.status === 0 ? whyNot(reply) : reply);

@@ -1,8 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import { confirm, dataTable, toast, type View, whileBusy } from '#kit';
+import { deleteCategory, deleteTag } from '../../calls/catalog.ts';
+import { whyNot } from '../../calls/market.ts';
 import { pill, tagChip } from '../../shared/pills.ts';
 import { card, head } from '../parts.ts';
-import { ask, errText } from '../session.ts';
 import { loadedCatalog } from './catalog.ts';
 import { type Category, openCategoryModal, openTagModal, type Tag } from './dialogs.ts';
 
@@ -22,9 +23,8 @@ export function pageCatalog(): View {
     const title = `删除${what}`;
     const text = `删除${what}「${name}」？被应用引用时会被拒绝。`;
     if (!(await confirm({ title, text, action: '删除', danger: true }))) return;
-    const kind = what === '分类' ? 'categories' : 'tags';
-    const reply = await ask(`admin/catalog/${kind}/${encodeURIComponent(id)}`, { method: 'DELETE' });
-    if (!reply.ok) return toast(errText(reply), 'bad');
+    const reply = await (what === '分类' ? deleteCategory(id) : deleteTag(id));
+    if (!reply.ok) return toast(whyNot(reply), 'bad');
     toast(`${what}已删除`, 'ok');
     await shown.load();
   };

@@ -1,9 +1,9 @@
 import type { DataRequest } from '#contracts/data-service';
 import { confirm, orDash } from '#kit';
-import { decide, NO_END } from '../../shared/data-decision.ts';
+import * as keys from '../../calls/keys.ts';
+import { NO_END } from '../../shared/data-access.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';
-import { ask } from '../session.ts';
 
 /** Lets an app read what a user has asked for. */
 export async function approveDataRequest(request: DataRequest): Promise<boolean> {
@@ -15,7 +15,7 @@ export async function approveDataRequest(request: DataRequest): Promise<boolean>
     action: '确认通过',
   });
   if (!sure) return false;
-  return tellOutcome(await decide(ask, request.id, 'approve'), '已通过，授权台账已更新', '通过失败');
+  return tellOutcome(await keys.approveDataRequest(request.id), '已通过，授权台账已更新', '通过失败');
 }
 
 export function rejectDataRequest(request: DataRequest): Promise<boolean> {
@@ -24,6 +24,6 @@ export function rejectDataRequest(request: DataRequest): Promise<boolean> {
     label: '驳回原因（必填，会展示给申请人）',
     hint: `系统「${orDash(request.system)}」/ 类别「${orDash(request.category)}」`,
     done: '已驳回数据申请',
-    send: (reason) => decide(ask, request.id, 'reject', { reason }),
+    send: (reason) => keys.rejectDataRequest(request.id, reason),
   });
 }

@@ -7,19 +7,19 @@ interface Decidable {
   status: string;
 }
 
-interface QueueOptions<Row> {
+interface QueueOptions<Row, Given> {
   title: string;
   /** What the list is called at the market. */
   source: string;
-  read: (signal: AbortSignal) => Promise<Reply<unknown>>;
-  rowsIn: (reply: Reply<unknown>) => Row[];
+  read: (signal: AbortSignal) => Promise<Reply<Given>>;
+  rowsIn: (reply: Extract<Reply<Given>, { ok: true }>) => Row[];
   columns: Column<Row>[];
   empty: string | (() => unknown);
   note: string;
 }
 
 /** Requests that somebody decides; those that wait come first. It may fail without the other one. */
-export function requestQueue<Row extends Decidable>(options: QueueOptions<Row>) {
+export function requestQueue<Row extends Decidable, Given>(options: QueueOptions<Row, Given>) {
   const { title, source, read, rowsIn, columns, empty, note } = options;
   const table = dataTable<Row>({ label: title, key: ({ id }) => id, columns, empty });
   const waits = ({ status }: Row) => status === 'pending';

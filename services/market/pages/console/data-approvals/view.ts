@@ -1,11 +1,10 @@
 import { html } from 'lit';
-import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { pageState, statTiles, type View } from '#kit';
+import { listDataRequests, listKeyRequests } from '../../calls/keys.ts';
 import { dataRequestRows } from '../../shared/data-access.ts';
 import { known, noteWaiting } from '../known.ts';
 import { head } from '../parts.ts';
-import { ask } from '../session.ts';
 import { appColumns, userColumns } from './columns.ts';
 import { requestQueue } from './queue.ts';
 
@@ -15,11 +14,11 @@ export function pageDataApprovals(): View {
     await Promise.all([forApps.load(), forUsers.load()]);
     noteWaiting({ data: (forApps.pending ?? 0) + (forUsers.pending ?? 0) });
   };
-  const forApps = requestQueue<AppKeyRequest>({
+  const forApps = requestQueue({
     title: '应用级数据授权',
     source: 'app-key-requests',
-    read: (signal) => ask('app-key-requests', { signal }),
-    rowsIn: ({ body }) => body.requests,
+    read: listKeyRequests,
+    rowsIn: ({ data }) => data.requests,
     columns: appColumns(load),
     empty: () =>
       pageState({
@@ -29,11 +28,11 @@ export function pageDataApprovals(): View {
       }),
     note: '通过前会页内确认将签发的范围；驳回必须填原因（会展示给开发者）。批准后由数据服务签发应用 KEY。',
   });
-  const forUsers = requestQueue<DataRequest>({
+  const forUsers = requestQueue({
     title: '用户级数据权限',
     source: 'data-requests',
-    read: (signal) => ask('data-requests', { signal }),
-    rowsIn: dataRequestRows,
+    read: listDataRequests,
+    rowsIn: dataRequestRows<DataRequest>,
     columns: userColumns(load),
     empty: '还没有用户级数据权限申请',
     note: '通过前会页内确认写入数据服务授权台账的子系统 / 数据类别；驳回必须填原因。',

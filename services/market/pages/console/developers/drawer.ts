@@ -1,17 +1,16 @@
 import { html, type TemplateResult } from 'lit';
-import type { AdminAppRow } from '#contracts/market-admin';
-import type { DevApply } from '#contracts/market-people';
+import type { AdminAppRow, MarketAuditRecord } from '#contracts/market-admin';
+import type { DevApply, Developer } from '#contracts/market-people';
 import { dayAndTime, facts, goTo, orDash, pageState } from '#kit';
+import { readAudit } from '../../calls/admin.ts';
 import { actionLabel } from '../../shared/labels.ts';
 import { statusPill } from '../../shared/pills.ts';
-import type { AuditRecord } from '../audit/records.ts';
 import { linkedDrawer } from '../linked-drawer.ts';
 import { card, type Loaded, loaded, timeline } from '../parts.ts';
 import { decisionButtons, personStatusPill } from '../people/decisions.ts';
-import { ask } from '../session.ts';
 import { applyStatusPill } from './applies.ts';
 import { quotaForm } from './quota.ts';
-import { type Developer, type Developers, quotaOf } from './records.ts';
+import { type Developers, quotaOf } from './records.ts';
 
 const WARNING = '停用后该开发者会话立即失效；已发布应用不受影响。';
 
@@ -19,11 +18,7 @@ const WARNING = '停用后该开发者会话立即失效；已发布应用不受
 export function openDeveloper(id: string, people: Loaded<Developers>): void {
   const find = () => people.value?.devs.find((dev) => dev.id === id);
   const nameOf = (dev: Developer) => dev.name || dev.email;
-  const latest = loaded('加载详情…', (signal) =>
-    ask<{ rows: AuditRecord[] }>(`admin/audit?${new URLSearchParams({ limit: '20', target: `dev:${id}` })}`, {
-      signal,
-    }),
-  );
+  const latest = loaded('加载详情…', (signal) => readAudit({ limit: 20, target: `dev:${id}` }, signal));
   let quota: ReturnType<typeof quotaForm> | undefined;
   const changed = async () => {
     await Promise.all([people.load(), latest.load()]);
@@ -121,8 +116,8 @@ const tableOf = (titles: readonly string[], rows: readonly unknown[]) => html`
     <table><thead><tr>${titles.map((title) => html`<th>${title}</th>`)}</tr></thead><tbody>${rows}</tbody></table>
   </div>`;
 
-function journal(latest: Loaded<{ rows: AuditRecord[] }>): unknown {
-  const entry = ({ action, at, actor }: AuditRecord) =>
+function journal(latest: Loaded<{ rows: MarketAuditRecord[] }>): unknown {
+  const entry = ({ action, at, actor }: MarketAuditRecord) =>
     html`<div>${actionLabel(action)}<div class="hint">${dayAndTime(at)} · ${actor}</div></div>`;
   return latest.shown(({ rows }) =>
     rows.length ? timeline(rows.map(entry)) : pageState({ state: 'empty', text: '还没有操作记录' }),

@@ -1,9 +1,10 @@
 import { html, nothing } from 'lit';
-import type { DevApply } from '#contracts/market-people';
+import type { DevApply, Developer } from '#contracts/market-people';
 import { dayAndTime, form, toast, whileBusy } from '#kit';
+import { whyNot } from '../../calls/market.ts';
+import { approveApply, setQuota } from '../../calls/people.ts';
 import { pill } from '../../shared/pills.ts';
-import { ask, errText } from '../session.ts';
-import { type Developer, quotaOf } from './records.ts';
+import { quotaOf } from './records.ts';
 
 /** How many apps a developer may own and where these run. `changed` gives the developer as the market has it then. */
 export function quotaForm(dev: Developer, changed: () => Promise<Developer | undefined>) {
@@ -16,10 +17,9 @@ export function quotaForm(dev: Developer, changed: () => Promise<Developer | und
     busy: '保存中…',
     note: () => html`<p class="hint">额度改到覆盖申请后，这张申请单会自动结单（系统结单），不用再批一次。</p>`,
     async send({ quota, envId }) {
-      const path = `devs/${encodeURIComponent(dev.id)}/quota`;
-      const reply = await ask<{ closedApplies: string[] }>(path, { body: { quota: quota ?? 0, envId } });
-      if (!reply.ok) return errText(reply);
-      const closed = reply.data.closedApplies?.length ?? 0;
+      const reply = await setQuota(dev.id, quota ?? 0, envId);
+      if (!reply.ok) return whyNot(reply);
+      const closed = reply.data.closedApplies.length;
       toast(closed ? `额度 / 环境已保存，${closed} 张申请单已自动结单` : '额度 / 环境已保存', 'ok');
       await show();
       self.say('已保存', 'ok');
@@ -29,16 +29,15 @@ export function quotaForm(dev: Developer, changed: () => Promise<Developer | und
     const now = await changed();
     if (now) self.set({ quota: quotaOf(now), envId: now.envId });
   };
-  const approve = async ({ id, wantApps }: DevApply) => {
+  const approve = async (apply: DevApply) => {
     self.say('批准中…');
-    const body = { decision: 'approve', comment: `按申请批准：额度 ${wantApps} 个`, quota: wantApps };
-    const reply = await ask(`dev-applies/${encodeURIComponent(id)}`, { body });
+    const reply = await approveApply(apply);
     if (!reply.ok) {
-      self.say(errText(reply), 'bad');
-      return toast(`批准失败：${errText(reply)}`, 'bad');
+      self.say(whyNot(reply), 'bad');
+      return toast(`批准失败：${whyNot(reply)}`, 'bad');
     }
     self.say('');
-    toast(`已按申请批准 ${wantApps} 个额度，申请单已结单`, 'ok');
+    toast(`已按申请批准 ${apply.wantApps} 个额度，申请单已结单`, 'ok');
     await show();
   };
   const wish = (apply: DevApply) => html`

@@ -1,14 +1,8 @@
 import type { AdminAppRow } from '#contracts/market-admin';
-import type { DevApply, PublicDev } from '#contracts/market-people';
+import type { DevApply, Developer } from '#contracts/market-people';
 import type { Reply } from '#kit';
-import { ask } from '../session.ts';
-
-export interface Developer extends PublicDev {
-  /** How many apps it owns. */
-  used: number;
-  /** Their ids. */
-  apps: string[];
-}
+import { listApps } from '../../calls/admin.ts';
+import { listApplies, listDevelopers } from '../../calls/people.ts';
 
 export interface Developers {
   devs: Developer[];
@@ -18,11 +12,7 @@ export interface Developers {
 
 /** The developers, with what is known of their wishes and apps: without either the list still helps. */
 export async function readDevelopers(signal: AbortSignal): Promise<Reply<Developers>> {
-  const [devs, applies, apps] = await Promise.all([
-    ask<{ devs: Developer[] }>('devs', { signal }),
-    ask<{ applies: DevApply[] }>('dev-applies', { signal }),
-    ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
-  ]);
+  const [devs, applies, apps] = await Promise.all([listDevelopers(signal), listApplies(signal), listApps(signal)]);
   if (!devs.ok) return { ...devs, data: undefined };
   const data = {
     devs: devs.data.devs,

@@ -1,11 +1,12 @@
 import { html, type TemplateResult } from 'lit';
+import type { Developer } from '#contracts/market-people';
 import { dataTable, dayAndTime, orDash, pageState, type View } from '#kit';
 import { known, noteWaiting } from '../known.ts';
 import { head, loaded } from '../parts.ts';
 import { appChips } from '../people/apps.ts';
 import { decisionButtons, personStatusPill } from '../people/decisions.ts';
 import { openDeveloper } from './drawer.ts';
-import { type Developer, quotaOf, readDevelopers } from './records.ts';
+import { quotaOf, readDevelopers } from './records.ts';
 
 const STATES = [
   ['', '全部状态'],

@@ -1,10 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
-import type { AdminAppRow, AdminCatalogView, FeaturedSlot } from '#contracts/market-admin';
+import type { AdminAppRow, FeaturedSlot } from '#contracts/market-admin';
 import { pageState, toast, whileBusy } from '#kit';
+import { featureApps } from '../../calls/catalog.ts';
+import { whyNot } from '../../calls/market.ts';
 import { pill } from '../../shared/pills.ts';
 import { page } from '../known.ts';
-import { ask, errText } from '../session.ts';
 
 const MAX = 6;
 
@@ -37,8 +38,8 @@ export function slots(saved: () => Promise<void>) {
   };
   const save = async () => {
     say('保存中…');
-    const reply = await ask<AdminCatalogView>('admin/catalog/featured', { body: { appIds: chosen } });
-    if (!reply.ok) return say(errText(reply), true);
+    const reply = await featureApps(chosen);
+    if (!reply.ok) return say(whyNot(reply), true);
     say('');
     toast('推荐位已保存', 'ok');
     await saved();

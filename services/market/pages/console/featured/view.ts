@@ -1,9 +1,10 @@
 import { html } from 'lit';
-import type { AdminAppRow, AdminCatalogView } from '#contracts/market-admin';
 import { form, readAddress, toast, type View } from '#kit';
+import { listApps } from '../../calls/admin.ts';
+import { announce } from '../../calls/catalog.ts';
+import { whyNot } from '../../calls/market.ts';
 import { readCatalog } from '../catalog/catalog.ts';
 import { card, head, loaded } from '../parts.ts';
-import { ask, errText } from '../session.ts';
 import { slots } from './slots.ts';
 
 /** What the storefront puts in front: chosen apps and one line of news. */
@@ -22,20 +23,17 @@ export function pageFeatured(): View {
     ],
     submit: '保存公告',
     busy: '保存中…',
-    async send(body) {
-      const reply = await ask<AdminCatalogView>('admin/catalog/announcement', { body });
-      if (!reply.ok) return errText(reply);
+    async send(values) {
+      const reply = await announce(values);
+      if (!reply.ok) return whyNot(reply);
       toast('公告已保存', 'ok');
       await shown.load();
     },
   });
   const shown = loaded('加载运营位…', async (signal) => {
-    const [catalog, apps] = await Promise.all([
-      readCatalog(signal),
-      ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
-    ]);
+    const [catalog, apps] = await Promise.all([readCatalog(signal), listApps(signal)]);
     if (catalog.ok && !signal.aborted) {
-      chosen.take(catalog.data.featured, apps.ok ? apps.data.apps : errText(apps));
+      chosen.take(catalog.data.featured, apps.ok ? apps.data.apps : whyNot(apps));
       announcement.set(catalog.data.announcement);
     }
     return catalog;

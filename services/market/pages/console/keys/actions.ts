@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit';
+import type { AppKeyRecord } from '#contracts/app-keys';
 import { whileBusy } from '#kit';
 import { keyStateOf } from '../../shared/data-access.ts';
 import { openKeyDetailModal, openRevokeKeyModal, revealAppKey } from './operations.ts';
-import type { AppKeyRecord } from './records.ts';
 
 /** What can be done with a key, wherever it is listed. */
 export function keyActions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {

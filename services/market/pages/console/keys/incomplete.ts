@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit';
-import type { KeyList } from './records.ts';
+import type { KeyList } from '#contracts/app-keys';
 
 /** Whoever looks for a leaked key must not believe that it is gone. */
 export function incompleteNote({ incomplete }: Pick<KeyList, 'incomplete'>) {

@@ -1,6 +1,8 @@
+import type { DataScope } from '#contracts/dataauth';
 import type { AdminAppRow } from '#contracts/market-admin';
 import { type Field, formDialog, toast } from '#kit';
-import { ask, errText } from '../session.ts';
+import { issueKey } from '../../calls/keys.ts';
+import { whyNot } from '../../calls/market.ts';
 import { scopeRows, scopesIn, wordsIn } from './scope-rows.ts';
 import { showSecretModal } from './secret.ts';
 
@@ -46,14 +48,13 @@ export async function openIssueKeyModal({ appId = '', apps = [] }: Wanted): Prom
     },
     async send({ scopes, apiScopes, ttlDays, ...terms }) {
       const paths = wordsIn(apiScopes);
-      const body = {
+      const reply = await issueKey({
         ...terms,
-        dataScopes: scopesIn(scopes),
+        dataScopes: scopesIn(scopes) as DataScope[], // `check` has let them pass
         ...(ttlDays !== null && { ttlDays }),
         ...(paths.length > 0 && { apiScopes: paths }),
-      };
-      const reply = await ask<{ keyId: string; plaintextKey: string }>('app-keys', { body });
-      if (!reply.ok) return errText(reply);
+      });
+      if (!reply.ok) return whyNot(reply);
       issued = reply.data;
     },
   });

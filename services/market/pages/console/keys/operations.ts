@@ -1,21 +1,20 @@
 import { html, nothing } from 'lit';
+import type { AppKeyRecord } from '#contracts/app-keys';
 import { dayAndTime, dialog, facts, formDialog, toast } from '#kit';
+import * as keys from '../../calls/keys.ts';
+import { whyNot } from '../../calls/market.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { keyKindLabel } from '../../shared/labels.ts';
 import { keyStatusPill } from '../../shared/pills.ts';
-import { ask, errText } from '../session.ts';
-import type { AppKeyRecord } from './records.ts';
 import { showSecretModal } from './secret.ts';
 
 export { openIssueKeyModal } from './issue.ts';
 export { approveAppKeyRequest, rejectAppKeyRequest } from './requests.ts';
 
-const keyPath = (keyId: string, step: string) => `app-keys/${encodeURIComponent(keyId)}/${step}`;
-
 /** Shows a key that the market keeps once more. */
 export async function revealAppKey(keyId: string): Promise<void> {
-  const reply = await ask<{ key: string }>(keyPath(keyId, 'reveal'));
-  if (!reply.ok) return toast(`查看失败：${errText(reply)}`, 'bad');
+  const reply = await keys.revealKey(keyId);
+  if (!reply.ok) return toast(`查看失败：${whyNot(reply)}`, 'bad');
   toast('已显示明文（仅本次，请勿截图 / 外传）', 'warn');
   const note = '明文仅本次显示；关闭后如需再次查看，请重新点「查看」。';
   showSecretModal(keyId, reply.data.key, '应用 KEY 明文', note);
@@ -66,8 +65,8 @@ export async function openRevokeKeyModal(keyId: string): Promise<boolean> {
     submit: [{ id: 'revoke', label: '确认吊销', danger: true }],
     busy: '吊销中…',
     async send({ reason }) {
-      const reply = await ask(keyPath(keyId, 'revoke'), { body: { reason } });
-      return reply.ok ? undefined : errText(reply);
+      const reply = await keys.revokeKey(keyId, reason);
+      return reply.ok ? undefined : whyNot(reply);
     },
   });
   if (revoked) toast('已吊销，应用 token 已失效', 'ok');

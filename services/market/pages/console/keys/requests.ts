@@ -1,11 +1,9 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { confirm, formDialog, type Reply, toast } from '#kit';
+import * as keys from '../../calls/keys.ts';
+import { whyNot } from '../../calls/market.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { tellOutcome } from '../outcome.ts';
-import { ask, errText } from '../session.ts';
-
-const requestPath = ({ id }: AppKeyRequest, decision: string) =>
-  `app-key-requests/${encodeURIComponent(id)}/${decision}`;
 
 /** Gives an app the data that its developer has asked for, and a key to it. */
 export async function approveAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
@@ -17,7 +15,7 @@ export async function approveAppKeyRequest(request: AppKeyRequest): Promise<bool
     action: '通过并签发',
   });
   if (!sure) return false;
-  const reply = await ask<{ keyId?: string }>(requestPath(request, 'approve'), { method: 'POST', timeoutMs: 60_000 });
+  const reply = await keys.approveKeyRequest(request.id);
   return tellOutcome(reply, `已通过并签发 ${reply.data?.keyId ?? ''}`, '批准失败');
 }
 
@@ -27,7 +25,7 @@ export function rejectAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
     label: '驳回原因（必填，会展示给开发者）',
     hint: `应用 ${request.appId} · 范围：${scopeText(request.dataScopes)}`,
     done: '已驳回数据授权申请',
-    send: (reason) => ask(requestPath(request, 'reject'), { body: { reason } }),
+    send: (reason) => keys.rejectKeyRequest(request.id, reason),
   });
 }
 
@@ -46,7 +44,7 @@ export async function rejectWithReason({ title, label, hint, done, send }: Rejec
     async send({ reason }) {
       asked = true;
       const reply = await send(reason);
-      return reply.ok ? undefined : errText(reply);
+      return reply.ok ? undefined : whyNot(reply);
     },
   });
   if (sent) toast(done, 'ok');

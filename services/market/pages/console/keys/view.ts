@@ -1,18 +1,19 @@
 import { html, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import type { AppKeyRecord, KeyList } from '#contracts/app-keys';
 import type { AdminAppRow } from '#contracts/market-admin';
 import { dataTable, noteInAddress, orDash, pageState, type View } from '#kit';
+import { listApps } from '../../calls/admin.ts';
+import { listKeys } from '../../calls/keys.ts';
 import { expiringSoon, keyFingerprint, keyStateOf, scopeText } from '../../shared/data-access.ts';
 import { KEY_KIND_LABEL, KEY_STATUS_LABEL, keyKindLabel } from '../../shared/labels.ts';
 import { keyStatusPill } from '../../shared/pills.ts';
 import { dayOf } from '../../shared/texts.ts';
 import { known, noteWaiting, page } from '../known.ts';
 import { dayOverTime, head, loaded, picker } from '../parts.ts';
-import { ask } from '../session.ts';
 import { keyActions } from './actions.ts';
 import { incompleteNote } from './incomplete.ts';
 import { openIssueKeyModal } from './operations.ts';
-import type { AppKeyRecord, KeyList } from './records.ts';
 
 const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
 
@@ -32,10 +33,7 @@ export function pageKeys(): View {
   let filter = filterIn(new URLSearchParams());
   const fingerprints = new Map<string, string>();
   const found = loaded<Keys>('加载应用 KEY…', async (signal) => {
-    const [apps, keys] = await Promise.all([
-      ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
-      ask<KeyList>('app-keys', { signal }),
-    ]);
+    const [apps, keys] = await Promise.all([listApps(signal), listKeys(signal)]);
     if (!keys.ok) return { ...keys, data: undefined };
     const data = { ...keys.data, apps: apps.ok ? apps.data.apps : [] };
     await Promise.all(data.keys.map(async ({ keyId }) => fingerprints.set(keyId, await keyFingerprint(keyId))));

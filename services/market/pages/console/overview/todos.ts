@@ -1,9 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
+import { listAlerts } from '#contracts/environment-alerts';
 import { latest, orDash, type Reply } from '#kit';
+import { listDataRequests, listKeyRequests, listKeys } from '../../calls/keys.ts';
+import { askBehind } from '../../calls/market.ts';
 import { dataRequestRows, expiringSoon } from '../../shared/data-access.ts';
 import { known, noteWaiting } from '../known.ts';
-import { ask } from '../session.ts';
 
 /** What waits elsewhere; null where it could not be read, missing until it came. */
 interface Waiting {
@@ -40,15 +42,15 @@ export function todos() {
 }
 
 async function expiringKeys(signal: AbortSignal): Promise<number | null> {
-  const reply = await ask<{ keys: { status: string; expiresAt: string | null }[] }>('app-keys', { signal });
-  return reply.ok ? (reply.data.keys ?? []).filter((key) => expiringSoon(key)).length : null;
+  const reply = await listKeys(signal);
+  return reply.ok ? reply.data.keys.filter((key) => expiringSoon(key)).length : null;
 }
 
 /** Those of developers and those of users, as far as they can be read. */
 async function pendingRequests(signal: AbortSignal): Promise<number | null> {
   const [forApps, forUsers] = await Promise.all([
-    ask<{ requests: Stateful[] }>('app-key-requests?status=pending', { signal }),
-    ask('data-requests', { signal }),
+    listKeyRequests(signal, { status: 'pending' }),
+    listDataRequests(signal),
   ]);
   const counts = [
     counted(forApps, ({ requests }) => requests, 'pending'),
@@ -58,8 +60,8 @@ async function pendingRequests(signal: AbortSignal): Promise<number | null> {
 }
 
 async function openAlerts(signal: AbortSignal): Promise<number | null> {
-  const reply = await ask<{ data: { alerts: Stateful[] } }>('/env/alerts?status=open', { signal });
-  return counted(reply, ({ data }) => data?.alerts, 'open');
+  const reply = await askBehind(listAlerts, {}, { status: 'open' }, { signal });
+  return counted(reply, ({ alerts }) => alerts, 'open');
 }
 
 function counted<T>(reply: Reply<T>, rows: (data: T) => Stateful[] | undefined, status: string): number | null {

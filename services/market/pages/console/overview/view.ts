@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminOverview, AdminTodo, RecentReview } from '#contracts/market-admin';
 import { dayAndTime, facts, pageState, statTiles, statusTag, type View } from '#kit';
+import { loadOverview } from '../../calls/admin.ts';
 import { REVIEW_ACTION_LABEL, textOf } from '../../shared/labels.ts';
 import { pill } from '../../shared/pills.ts';
 import { hoursText } from '../../shared/texts.ts';
 import { known, takeOverview } from '../known.ts';
 import { card, head, loaded, timeline } from '../parts.ts';
-import { ask } from '../session.ts';
 import { todos, todoTiles } from './todos.ts';
 
 const SHOWN = 5;
@@ -15,7 +15,7 @@ const SHOWN = 5;
 export function pageOverview(): View {
   const elsewhere = todos();
   const numbers = loaded('加载概览…', async (signal) => {
-    const reply = await ask<AdminOverview>('admin/overview', { signal });
+    const reply = await loadOverview(signal);
     if (reply.ok) takeOverview(reply.data);
     return reply;
   });

@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { PersonStatus } from '#contracts/market-people';
-import { confirm, formDialog, toast, whileBusy } from '#kit';
+import { confirm, formDialog, type Reply, toast, whileBusy } from '#kit';
+import { whyNot } from '../../calls/market.ts';
+import { decisions } from '../../calls/people.ts';
 import { pill } from '../../shared/pills.ts';
-import { ask, errText } from '../session.ts';
 
 export interface Person {
   id: string;
@@ -10,8 +11,8 @@ export interface Person {
 }
 
 export interface Decisions {
-  /** What the market calls these people in its addresses, and the console in words. */
-  kind: 'devs' | 'users';
+  /** What these people are, for the market and in words. */
+  kind: keyof typeof decisions;
   word: '开发者' | '使用者';
   /** Asked before somebody is shut out. */
   warning?: string;
@@ -26,12 +27,12 @@ export interface Decisions {
 /** What an administrator can decide about somebody, as far as their state allows it. */
 export function decisionButtons({ id, status }: Person, options: Decisions): TemplateResult | typeof nothing {
   const { kind, word, warning, approve = '批准', load, decided } = options;
-  const path = `${kind}/${encodeURIComponent(id)}`;
-  const decide = async (what: string, step: string, body: object) => {
-    const reply = await ask(`${path}/${step}`, { body });
+  const ask = decisions[kind];
+  const decide = async (what: string, answer: Promise<Reply<unknown>>) => {
+    const reply = await answer;
     if (reply.ok) decided?.();
     if (reply.ok) toast(`已${what}${word}`, 'ok');
-    else toast(`${what}失败：${errText(reply)}`, 'bad');
+    else toast(`${what}失败：${whyNot(reply)}`, 'bad');
     await load();
   };
   const reject = async () => {
@@ -40,11 +41,11 @@ export function decisionButtons({ id, status }: Person, options: Decisions): Tem
       fields: [{ name: 'comment', label: '驳回理由（必填）', kind: 'area', required: '不能为空', wide: true }],
       submit: [{ id: 'reject', label: '驳回', danger: true }],
       failed: '驳回失败',
-      send: async (body) => {
-        const reply = await ask(`${path}/reject`, { body });
+      send: async ({ comment }) => {
+        const reply = await ask.reject(id, comment);
         if (reply.ok) return;
         void load();
-        return errText(reply);
+        return whyNot(reply);
       },
     });
     if (!rejected) return;
@@ -54,14 +55,14 @@ export function decisionButtons({ id, status }: Person, options: Decisions): Tem
   };
   const disable = async () => {
     const question = { title: `停用${word}`, text: warning, action: '停用', danger: true };
-    if (!warning || (await confirm(question))) await decide('停用', 'status', { status: 'disabled' });
+    if (!warning || (await confirm(question))) await decide('停用', ask.setStatus(id, 'disabled'));
   };
   const button = (label: string, act: () => Promise<unknown>, look = '') =>
     html`<button type="button" class="small ${look}" @click=${whileBusy(act)}>${label}</button>`;
   if (status === 'pending')
-    return html`${button(approve, () => decide('批准', 'approve', {}))} ${button('驳回', reject, 'danger')}`;
+    return html`${button(approve, () => decide('批准', ask.approve(id)))} ${button('驳回', reject, 'danger')}`;
   if (status === 'active') return button('停用', disable, 'danger');
-  return status === 'disabled' ? button('启用', () => decide('启用', 'status', { status: 'active' })) : nothing;
+  return status === 'disabled' ? button('启用', () => decide('启用', ask.setStatus(id, 'active'))) : nothing;
 }
 
 const STATUS: Record<string, [code: string, label: string]> = {

@@ -1,16 +1,11 @@
-import type { GateCheck } from '#contracts/market-apps';
-import type { AppReleaseView } from '#contracts/market-releases';
+import type { GateCheck, Review, VersionPlace } from '#contracts/market-apps';
 import { latest, type Reply, toast } from '#kit';
-import { ask, errText } from '../session.ts';
-
-export interface Submission {
-  appId: string;
-  version: string;
-}
+import { releaseOf, reviewVersion } from '../../calls/apps.ts';
+import { whyNot } from '../../calls/market.ts';
 
 /** A version under review, with what is known of it and what becomes of it. */
 export interface Desk {
-  readonly place: Submission;
+  readonly place: VersionPlace;
   /** What the gates found; null until they have answered, and when they can't: then nothing can be decided. */
   readonly checks: readonly GateCheck[] | null;
   /** Why there are none. */
@@ -41,7 +36,7 @@ interface DeskOptions {
 /** The gates ask an app's back end, the data service and the systems' catalogue. */
 const GATES_MS = 60_000;
 
-export function reviewDesk(place: Submission, { redraw, isShown, decided, refused = refusalOf }: DeskOptions): Desk {
+export function reviewDesk(place: VersionPlace, { redraw, isShown, decided, refused = refusalOf }: DeskOptions): Desk {
   const newest = latest();
   const name = `${place.appId}@${place.version}`;
   const state = {
@@ -56,10 +51,14 @@ export function reviewDesk(place: Submission, { redraw, isShown, decided, refuse
     Object.assign(state, part);
     redraw();
   };
-  const decide = async (sending: Desk['sending'], more: object, timeoutMs: number): Promise<Reply<unknown> | null> => {
+  const decide = async (
+    review: Omit<Review, keyof VersionPlace>,
+    timeoutMs: number,
+  ): Promise<Reply<unknown> | null> => {
+    const sending = review.decision;
     newest(); // what the gates said before must not replace what they say now
     change({ sending, message: sending === 'approve' ? '发布中…' : '驳回中…', loading: false });
-    const reply = await ask('review', { body: { ...place, decision: sending, ...more }, timeoutMs });
+    const reply = await reviewVersion({ ...place, ...review }, { timeoutMs });
     state.sending = '';
     if (!reply.ok) return reply;
     change({ message: '' });
@@ -75,15 +74,15 @@ export function reviewDesk(place: Submission, { redraw, isShown, decided, refuse
     async examine(probe = true) {
       const signal = newest();
       change({ loading: true });
-      const body = { ...place, decision: 'approve', comment: '', probe, dryRun: true };
-      const reply = await ask('review', { body, signal, timeoutMs: GATES_MS });
+      const trying = { ...place, decision: 'approve', comment: '', probe, dryRun: true } as const;
+      const reply = await reviewVersion(trying, { signal, timeoutMs: GATES_MS });
       if (signal.aborted) return;
       const checks = reply.ok ? checksIn(reply) : null;
-      change({ loading: false, checks, fault: checks ? '' : errText(reply) });
+      change({ loading: false, checks, fault: checks ? '' : whyNot(reply) });
     },
     async approve(ack?: Record<string, { reason: string }>) {
       if (!state.checks || state.sending) return;
-      const reply = await decide('approve', { comment: '', ack }, 0); // a market may be set to deploy what is approved
+      const reply = await decide({ decision: 'approve', comment: '', ack }, 0); // a market may be set to deploy what is approved
       if (reply) return explain(refused(reply), reply);
       toast(`已发布 ${name}`, 'ok');
       void sayIfHidden(place.appId);
@@ -92,9 +91,9 @@ export function reviewDesk(place: Submission, { redraw, isShown, decided, refuse
       if (!state.checks || state.sending) return;
       const comment = state.comment.trim();
       if (!comment) return change({ message: '驳回必须写意见' });
-      const reply = await decide('reject', { comment }, GATES_MS);
+      const reply = await decide({ decision: 'reject', comment }, GATES_MS);
       if (!reply) return toast(`已驳回 ${name}，退回开发版`, 'ok');
-      explain(errText(reply), reply);
+      explain(whyNot(reply), reply);
     },
   });
 }
@@ -103,7 +102,7 @@ const READING_MS = 8000;
 
 /** An approved version is not online by itself, and whoever approved it may look for it in vain. */
 async function sayIfHidden(appId: string): Promise<void> {
-  const reply = await ask<AppReleaseView>(`apps/${encodeURIComponent(appId)}/release`);
+  const reply = await releaseOf(appId);
   if (!reply.ok || (reply.data.listingState === 'listed' && reply.data.version)) return;
   const text = `${appId} 还没有公开：管理员在应用的「版本」里点「发布到线上」后，访客才能看到`;
   toast(text, 'warn', READING_MS);
@@ -118,7 +117,7 @@ function checksIn({ body }: Reply<unknown>): GateCheck[] | null {
 /** Why a version was not published; what matters most is also said in passing. */
 export function refusalOf(reply: Reply<unknown>): string {
   if (reply.status === 409) toast('该版本状态已变化，请刷新', 'warn');
-  if (reply.status !== 422) return errText(reply);
+  if (reply.status !== 422) return whyNot(reply);
   toast('审核关未通过，未发布', 'bad');
   const failed = (checksIn(reply) ?? []).filter(({ ok }) => ok === false).map(({ name, id }) => name || id);
   return `硬关未过：${failed.join('、') || reply.message || '审核未通过'}`;

@@ -1,13 +1,10 @@
+import type { ReleasePlan } from '#contracts/market-releases';
 import { confirm, formDialog, toast } from '#kit';
+import * as calls from '../../calls/apps.ts';
 import { page } from '../known.ts';
 import { tellOutcome } from '../outcome.ts';
-import { ask } from '../session.ts';
 
-/** The market ends what takes too long, environment by environment, and knows better than a limit here how it went. */
-const ENVIRONMENT_WORK = { timeoutMs: 0 };
 const READING_MS = 8000;
-
-const appPath = (appId: string, rest: string) => `apps/${encodeURIComponent(appId)}/${rest}`;
 
 /** Takes a published version away from the public. */
 export async function offlineVersion(appId: string, version: string): Promise<boolean> {
@@ -18,17 +15,17 @@ export async function offlineVersion(appId: string, version: string): Promise<bo
     danger: true,
   });
   if (!sure) return false;
-  const reply = await ask('offline', { body: { appId, version, comment: '控制台下架' } });
+  const reply = await calls.takeOffline(appId, version);
   return tellOutcome(reply, `已下架：${appId}@${version}`, '下架失败');
 }
 
 export async function setTrialVersion(appId: string, version: string): Promise<boolean> {
-  const reply = await ask(appPath(appId, 'trial'), { body: { version, note: '控制台设置体验版' } });
+  const reply = await calls.setTrial(appId, version);
   return tellOutcome(reply, `已设为体验版：${appId}@${version}`, '设置体验版失败');
 }
 
 export async function clearTrialVersion(appId: string): Promise<boolean> {
-  const reply = await ask<{ cleared: boolean }>(appPath(appId, 'trial'), { method: 'DELETE' });
+  const reply = await calls.clearTrial(appId);
   return tellOutcome(reply, reply.data?.cleared ? '已取消体验版' : '当前没有体验版指针', '取消体验版失败');
 }
 
@@ -58,11 +55,11 @@ export async function releaseVersion(
   }
   const plan = await planOf(appId, version, rollback, prodEnvCount);
   if (!plan) return false;
-  const [verb, path, note] = rollback ? ['回退', 'release/rollback', '控制台回退'] : ['发布', 'release', '控制台发布'];
+  const verb = rollback ? '回退' : '发布';
   underWay.set(appId, `正在${verb} v${version}，可能需要几分钟`);
   page.redraw();
   const send = (more: ReleasePlan) =>
-    ask(appPath(appId, path), { body: { version, note, ...more }, ...ENVIRONMENT_WORK });
+    rollback ? calls.rollBack(appId, version) : calls.releaseVersion(appId, version, more);
   let reply = await send(plan);
   const nowhereToRun = !rollback && ['no_prod_env', 'env_not_configured'].includes(reply.body?.error);
   const shownOnly = nowhereToRun && (await withoutDeployment(appId, version));
@@ -86,13 +83,6 @@ function withoutDeployment(appId: string, version: string): Promise<boolean> {
     text: `${appId} 没有正式环境。要不部署，只在应用市场公开 v${version} 吗？没有后端的应用这样就能使用。`,
     action: '只公开，不部署',
   });
-}
-
-interface ReleasePlan {
-  /** Left out, the version is deployed before it is shown. */
-  deploy?: false;
-  gray?: true;
-  batchSize?: number;
 }
 
 /** How it is to be done; null from whoever thinks better of it. */

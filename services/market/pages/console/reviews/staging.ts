@@ -1,21 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
+import type { ReviewEnvView, VersionPlace } from '#contracts/market-apps';
 import { dayAndTime, facts, mount, statusTag, toast } from '#kit';
+import { rebuildReviewEnv, reviewEnvOf } from '../../calls/apps.ts';
+import { whyNot } from '../../calls/market.ts';
 import { card, loaded } from '../parts.ts';
-import { ask, errText, seesEnvironments } from '../session.ts';
-import type { Submission } from './desk.ts';
-
-/** Where a version under review runs. */
-interface StagingEnvironment {
-  ok: boolean;
-  envId: string | null;
-  version: string | null;
-  status: string | null;
-  error: string | null;
-  consoleUrl: string;
-  cleanedAt: string | null;
-  cleanupError: string | null;
-}
+import { seesEnvironments } from '../session.ts';
 
 const NONE: Record<string, string> = {
   env_not_configured: '本实例未配置环境管理（MARKET_ENV_BASE），送审不会阻塞。',
@@ -23,23 +12,20 @@ const NONE: Record<string, string> = {
 };
 
 /** The place in which reviewers try a version out. */
-export function stagingCard({ appId, version }: Submission): HTMLElement {
+export function stagingCard({ appId, version }: VersionPlace): HTMLElement {
   const element = document.createElement('div');
-  const path = `apps/${encodeURIComponent(appId)}/review-env`;
   const found = loaded(
     '读取审核环境…',
-    (signal) => ask<StagingEnvironment>(path, { signal }),
+    (signal) => reviewEnvOf(appId, signal),
     () => redraw(),
   );
   let rebuilding = false;
   const rebuild = async () => {
     rebuilding = true;
     redraw();
-    // It is taken down, made and filled anew, each of which may take its time.
-    const timeoutMs = 3 * ENVIRONMENT_WORK_MS.page;
-    const reply = await ask<StagingEnvironment>(`${path}/rebuild`, { method: 'POST', timeoutMs });
+    const reply = await rebuildReviewEnv(appId);
     if (reply.ok && reply.data.ok) toast('审核环境已重建并部署当前送审版本', 'ok');
-    else toast(`重建审核环境失败：${reply.ok ? reply.data.error || '未知原因' : errText(reply)}`, 'bad');
+    else toast(`重建审核环境失败：${reply.ok ? reply.data.error || '未知原因' : whyNot(reply)}`, 'bad');
     rebuilding = false;
     await found.load();
   };
@@ -56,7 +42,7 @@ export function stagingCard({ appId, version }: Submission): HTMLElement {
   return element;
 }
 
-function stagingView(environment: StagingEnvironment, version: string, again: TemplateResult): TemplateResult {
+function stagingView(environment: ReviewEnvView, version: string, again: TemplateResult): TemplateResult {
   const { envId, error, cleanedAt, cleanupError, consoleUrl } = environment;
   if (!envId) {
     const why = NONE[error ?? ''] ?? `没有审核环境：${error || '未知原因'}`;
@@ -77,7 +63,7 @@ function stagingView(environment: StagingEnvironment, version: string, again: Te
 }
 
 /** An app has one environment for all of its versions. */
-function versionOf({ version: running }: StagingEnvironment, submitted: string): string {
+function versionOf({ version: running }: ReviewEnvView, submitted: string): string {
   if (!running || running === submitted) return `v${submitted}`;
   return `v${running}，不是送审的 v${submitted}`;
 }
@@ -87,7 +73,7 @@ const environmentConsole = (address: string) =>
 
 const STATES: Record<string, string> = { running: '运行中', stopped: '已停止' };
 
-function stateTag({ ok, status, error }: StagingEnvironment): TemplateResult {
+function stateTag({ ok, status, error }: ReviewEnvView): TemplateResult {
   if (!ok) return statusTag('bad', `部署未成功：${error || '未知原因'}`);
   return statusTag(status === 'running' ? 'ok' : 'info', status ? (STATES[status] ?? status) : '已创建');
 }

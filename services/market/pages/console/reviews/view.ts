@@ -2,10 +2,11 @@ import { html, type TemplateResult } from 'lit';
 import type { ReviewQueueRow } from '#contracts/market-admin';
 import type { ReviewRecord } from '#contracts/market-apps';
 import { noteInAddress, pageState, readAddress, statTiles, toast, type View } from '#kit';
+import { loadReviewQueue } from '../../calls/admin.ts';
+import { listReviews } from '../../calls/apps.ts';
 import { hoursText } from '../../shared/texts.ts';
 import { known, noteWaiting, page } from '../known.ts';
 import { card, head, loaded, timeline } from '../parts.ts';
-import { ask } from '../session.ts';
 import { reviewPanel } from './panel.ts';
 import { nameOf, reviewQueue } from './queue.ts';
 import { historyEntry } from './texts.ts';
@@ -25,10 +26,7 @@ export function pageReviews(): View {
   let panel: HTMLElement | undefined;
   const queue = reviewQueue(() => page.redraw());
   const found = loaded<Reviews>('加载审核队列…', async (signal) => {
-    const [waiting, past] = await Promise.all([
-      ask<Pick<Reviews, 'rows'>>('admin/review-queue', { signal }),
-      ask<{ reviews: Reviews['history'] }>('reviews', { signal }),
-    ]);
+    const [waiting, past] = await Promise.all([loadReviewQueue(signal), listReviews(signal)]);
     if (!waiting.ok) return { ...waiting, data: undefined };
     const { rows } = waiting.data;
     if (!signal.aborted) follow(rows);
@@ -95,7 +93,8 @@ export function pageReviews(): View {
 
 /** Whoever reviews one after another is where the next one is chosen, unless they went elsewhere meanwhile. */
 function toNext(): void {
-  if (document.activeElement === document.body) document.querySelector<HTMLElement>('.queue [tabindex="0"]')?.focus();
+  const isAtNothing = document.activeElement?.matches('body, main > section'); // the button that was pressed is gone
+  if (isAtNothing) document.querySelector<HTMLElement>('.queue [tabindex="0"]')?.focus();
 }
 
 const placeholder = (waiting: number): TemplateResult =>

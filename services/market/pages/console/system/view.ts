@@ -1,8 +1,9 @@
 import { html, type TemplateResult } from 'lit';
+import type { MarketHealth } from '#contracts/market-apps';
 import { statTiles, type View } from '#kit';
-import { type Health, takeHealth } from '../known.ts';
+import { loadHealth } from '../../calls/apps.ts';
+import { takeHealth } from '../known.ts';
 import { card, head, loaded } from '../parts.ts';
-import { ask } from '../session.ts';
 import { FROZEN_ENDPOINTS, RULES } from './rules.ts';
 
 const COMPATIBLE =
@@ -11,7 +12,7 @@ const COMPATIBLE =
 /** What this market is, and what holds for everybody who works with it. */
 export function pageSystem(): View {
   const health = loaded('加载系统信息…', async (signal) => {
-    const reply = await ask<Health>('health', { signal });
+    const reply = await loadHealth({ signal });
     if (reply.ok) takeHealth(reply.data);
     return reply;
   });
@@ -40,7 +41,7 @@ export function pageSystem(): View {
   };
 }
 
-function running(health: Health): TemplateResult {
+function running(health: MarketHealth): TemplateResult {
   const away = (href: string, label: string) =>
     html`<a class="button" href=${href} target="_blank" rel="noreferrer">${label} ↗</a>`;
   return html`

@@ -1,5 +1,6 @@
 import { html } from 'lit';
 import { formDialog, goTo, type Reply, toast, uploadField } from '#kit';
+import { uploadAddress } from '../../calls/apps.ts';
 import { credentials } from '../session.ts';
 
 const KINDS = ['app', 'connector', 'template'];
@@ -30,14 +31,13 @@ export async function openUploadModal(appId = ''): Promise<void> {
     check: (values) => (values.appId && values.version && values.file ? '' : 'appId / 版本 / 文件都要给'),
     async send(values) {
       const { appId, version, kind, signature } = values;
-      const place = [appId, version].map(encodeURIComponent).join('/');
       const headers = {
         'content-type': 'application/octet-stream',
         'x-market-kind': kind,
         ...(signature && { 'x-market-signature': signature }),
         ...credentials(),
       };
-      const reply = await file.send(`/market/api/v1/artifacts/${place}`, { headers });
+      const reply = await file.send(uploadAddress(appId, version), { headers });
       if (!reply.ok) return refusalOf(reply);
       const { statusLabel, status } = reply.body ?? {};
       toast(`上传成功：${appId}@${version}（${statusLabel || status || 'dev'}）`, 'ok');

@@ -3,9 +3,10 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { AdminAppRow } from '#contracts/market-admin';
 import type { PublicUser } from '#contracts/market-people';
 import { pageState, toast, whileBusy } from '#kit';
+import { whyNot } from '../../calls/market.ts';
+import { setUserApps } from '../../calls/people.ts';
 import { pill, typeBadge } from '../../shared/pills.ts';
 import { redrawDrawer } from '../linked-drawer.ts';
-import { ask, errText } from '../session.ts';
 
 /** Which apps the account may use. */
 export function appGrants(user: PublicUser, saved: () => Promise<void>) {
@@ -18,8 +19,8 @@ export function appGrants(user: PublicUser, saved: () => Promise<void>) {
   const save = async (apps: readonly AdminAppRow[]) => {
     say('保存中…');
     const appIds = apps.map(({ appId }) => appId).filter((appId) => ticked.has(appId));
-    const reply = await ask(`users/${encodeURIComponent(user.id)}/grants`, { body: { appIds } });
-    if (!reply.ok) return say(errText(reply), 'fault');
+    const reply = await setUserApps(user.id, appIds);
+    if (!reply.ok) return say(whyNot(reply), 'fault');
     say(`已保存（${appIds.length} 个应用）`);
     toast('应用授权已保存', 'ok');
     void saved();

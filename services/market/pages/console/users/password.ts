@@ -1,7 +1,8 @@
 import { html } from 'lit';
 import type { PublicUser } from '#contracts/market-people';
 import { copyText, dialog, formDialog, toast } from '#kit';
-import { ask, errText } from '../session.ts';
+import { whyNot } from '../../calls/market.ts';
+import { resetPassword as reset } from '../../calls/people.ts';
 
 /** Gives somebody who has forgotten it a new password. One that the market makes up is shown this once. */
 export async function resetPassword({ id, name, username, email }: PublicUser): Promise<void> {
@@ -25,9 +26,9 @@ export async function resetPassword({ id, name, username, email }: PublicUser): 
     ],
     submit: '重置密码',
     failed: '重置失败',
-    async send(body) {
-      const reply = await ask<{ password?: string }>(`users/${encodeURIComponent(id)}/password-reset`, { body });
-      if (!reply.ok) return errText(reply);
+    async send({ newPassword }) {
+      const reply = await reset(id, newPassword);
+      if (!reply.ok) return whyNot(reply);
       made = reply.data.password;
     },
   });

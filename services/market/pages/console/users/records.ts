@@ -1,7 +1,9 @@
 import type { AdminAppRow } from '#contracts/market-admin';
 import type { PublicUser } from '#contracts/market-people';
 import type { Reply } from '#kit';
-import { ask, errText } from '../session.ts';
+import { listApps } from '../../calls/admin.ts';
+import { whyNot } from '../../calls/market.ts';
+import { listUsers } from '../../calls/people.ts';
 
 export interface Users {
   users: PublicUser[];
@@ -11,12 +13,9 @@ export interface Users {
 }
 
 export async function readUsers(signal: AbortSignal): Promise<Reply<Users>> {
-  const [people, apps] = await Promise.all([
-    ask<{ users: PublicUser[] }>('users', { signal }),
-    ask<{ apps: AdminAppRow[] }>('admin/apps', { signal }),
-  ]);
+  const [people, apps] = await Promise.all([listUsers(signal), listApps(signal)]);
   if (!people.ok) return { ...people, data: undefined };
   const { users } = people.data;
-  const data = apps.ok ? { users, apps: apps.data.apps, appsFault: '' } : { users, apps: [], appsFault: errText(apps) };
+  const data = apps.ok ? { users, apps: apps.data.apps, appsFault: '' } : { users, apps: [], appsFault: whyNot(apps) };
   return { ...people, data };
 }

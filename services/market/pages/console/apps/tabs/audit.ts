@@ -1,25 +1,21 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { AppKeyRequest } from '#contracts/app-keys';
-import type { AdminAppDetail } from '#contracts/market-admin';
 import { dayAndTime, pageState } from '#kit';
+import { readAudit, showApp } from '../../../calls/admin.ts';
+import { listKeyRequests, listKeys } from '../../../calls/keys.ts';
 import { pill } from '../../../shared/pills.ts';
-import type { AuditRecord } from '../../audit/records.ts';
-import type { AppKeyRecord } from '../../keys/records.ts';
 import { card, loaded, timeline } from '../../parts.ts';
-import { ask } from '../../session.ts';
 import { type AppEvent, aboutApp, appEvents } from './events.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** What happened to an app, from the market's journal and from what else is on record. */
 export function renderAppAuditTab({ appId }: OpenApp): Tab {
-  const id = encodeURIComponent(appId);
   const found = loaded<AppEvent[]>('加载审计…', async (signal) => {
     // The journal is asked for all it gives: apps whose name goes on after this one's are among it.
     const [journal, keys, requests, detail] = await Promise.all([
-      ask<{ rows: AuditRecord[] }>(`admin/audit?limit=500&target=app:${id}`, { signal }),
-      ask<{ keys: AppKeyRecord[] }>(`app-keys?appId=${id}`, { signal }),
-      ask<{ requests: AppKeyRequest[] }>(`app-key-requests?appId=${id}`, { signal }),
-      ask<{ app: AdminAppDetail }>(`admin/apps/${id}`, { signal }),
+      readAudit({ limit: 500, target: `app:${appId}` }, signal),
+      listKeys(signal, appId),
+      listKeyRequests(signal, { appId }),
+      showApp(appId, signal),
     ]);
     if (!journal.ok) return { ...journal, data: undefined };
     const data = appEvents({

@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Column, dataTable, dayAndTime, orDash } from '#kit';
+import { listKeyRequests } from '../../../calls/keys.ts';
 import { requestExpiry, scopeText } from '../../../shared/data-access.ts';
 import { requestStatusPill } from '../../../shared/pills.ts';
 import { keyRequestDecisions } from '../../data-approvals/columns.ts';
 import { card, loaded } from '../../parts.ts';
-import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** Requests of earlier may lack a length. */
@@ -48,8 +48,7 @@ export function renderAppDataTab({ appId }: OpenApp): Tab {
     { title: '时间', cell: ({ decidedAt, createdAt }) => dayAndTime(decidedAt || createdAt) },
   ]);
   const found = loaded('加载数据授权…', async (signal) => {
-    const path = `app-key-requests?appId=${encodeURIComponent(appId)}`;
-    const reply = await ask<{ requests: AppKeyRequest[] }>(path, { signal });
+    const reply = await listKeyRequests(signal, { appId });
     if (reply.ok && !signal.aborted) {
       const having = (...states: AppKeyRequest['status'][]) =>
         reply.data.requests.filter(({ status }) => states.includes(status));

@@ -1,10 +1,10 @@
 import { html } from 'lit';
-import type { PublicVm } from '#contracts/environments';
+import { listVms, type PublicVm } from '#contracts/environments';
 import { dataTable, pageState, type Reply } from '#kit';
+import { askBehind } from '../../../calls/market.ts';
 import { textOf } from '../../../shared/labels.ts';
 import { pill } from '../../../shared/pills.ts';
 import { card, loaded } from '../../parts.ts';
-import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 const TYPES = { prod: '生产', test: '测试', staging: '预发', dev: '开发' };
@@ -12,8 +12,8 @@ const STATES = { running: '运行中', stopped: '已停止' };
 
 /** The places where an app runs, as the environment service knows them. */
 export async function boundEnvironments(appId: string, signal: AbortSignal): Promise<Reply<PublicVm[]>> {
-  const reply = await ask<{ data?: { vms?: PublicVm[] } }>(`/env/vms?appId=${encodeURIComponent(appId)}`, { signal });
-  return reply.ok ? { ...reply, data: reply.data.data?.vms ?? [] } : { ...reply, data: undefined };
+  const reply = await askBehind(listVms, {}, { appId }, { signal });
+  return reply.ok ? { ...reply, data: reply.data.vms } : { ...reply, data: undefined };
 }
 
 export function renderAppEnvTab({ appId }: OpenApp): Tab {

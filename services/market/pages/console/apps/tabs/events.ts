@@ -1,9 +1,7 @@
-import type { AppKeyRequest } from '#contracts/app-keys';
-import type { AdminAppDetail } from '#contracts/market-admin';
+import type { AppKeyRecord, AppKeyRequest } from '#contracts/app-keys';
+import type { AdminAppDetail, MarketAuditRecord } from '#contracts/market-admin';
 import { scopeText } from '../../../shared/data-access.ts';
 import { actionLabel, keyKindLabel, REQUEST_STATUS_LABEL, textOf } from '../../../shared/labels.ts';
-import type { AuditRecord } from '../../audit/records.ts';
-import type { AppKeyRecord } from '../../keys/records.ts';
 
 /** Something that happened to an app. */
 export interface AppEvent {
@@ -18,7 +16,7 @@ export interface AppEvent {
 }
 
 interface Records {
-  audit: readonly AuditRecord[];
+  audit: readonly MarketAuditRecord[];
   keys: readonly AppKeyRecord[];
   requests: readonly AppKeyRequest[];
   versions: AdminAppDetail['versions'];
@@ -35,13 +33,13 @@ export function appEvents({ audit, keys, requests, versions }: Records): AppEven
 }
 
 /** The records about an app and its versions: `app:pump` begins like `app:pump-2` too. */
-export function aboutApp(appId: string, records: readonly AuditRecord[]): AuditRecord[] {
+export function aboutApp(appId: string, records: readonly MarketAuditRecord[]): MarketAuditRecord[] {
   return records.filter(({ target }) => target === `app:${appId}` || target.startsWith(`app:${appId}@`));
 }
 
 const MARKS = ['approve', 'reject', 'submit', 'offline'] as const;
 
-function noted({ at, actor, action, target, detail }: AuditRecord): AppEvent {
+function noted({ at, actor, action, target, detail }: MarketAuditRecord): AppEvent {
   const mark = MARKS.find((name) => name === action.replace(/^app\./, '')) ?? '';
   const title = `${actionLabel(action)} · ${target}`;
   return { at, kind: '审核', mark, title, by: actor || '—', detail: detail ? JSON.stringify(detail) : '' };

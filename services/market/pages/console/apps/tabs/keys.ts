@@ -1,5 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
+import type { AppKeyRecord } from '#contracts/app-keys';
 import { dataTable, pageState } from '#kit';
+import { listKeys } from '../../../calls/keys.ts';
 import { keyFingerprint, scopeText } from '../../../shared/data-access.ts';
 import { keyKindLabel } from '../../../shared/labels.ts';
 import { keyStatusPill } from '../../../shared/pills.ts';
@@ -7,9 +9,7 @@ import { dayOf } from '../../../shared/texts.ts';
 import { keyActions } from '../../keys/actions.ts';
 import { incompleteNote } from '../../keys/incomplete.ts';
 import { openIssueKeyModal } from '../../keys/operations.ts';
-import type { AppKeyRecord, KeyList } from '../../keys/records.ts';
 import { card, loaded } from '../../parts.ts';
-import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 /** The keys with which an app reads data. */
@@ -33,7 +33,7 @@ export function renderAppKeysTab({ appId }: OpenApp): Tab {
     ],
   });
   const found = loaded('加载KEY…', async (signal) => {
-    const reply = await ask<KeyList>(`app-keys?appId=${encodeURIComponent(appId)}`, { signal });
+    const reply = await listKeys(signal, appId);
     if (!reply.ok) return reply;
     const { keys } = reply.data;
     await Promise.all(keys.map(async ({ keyId }) => fingerprints.set(keyId, await keyFingerprint(keyId))));

@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import { dayAndTime, facts, fileSize, orDash } from '#kit';
+import { showApp } from '../../../calls/admin.ts';
 import { pill, statusPill, versionPill } from '../../../shared/pills.ts';
 import { readCatalog } from '../../catalog/catalog.ts';
 import { redrawDrawer } from '../../linked-drawer.ts';
 import { card, loaded } from '../../parts.ts';
 import { manifestText } from '../../reviews/texts.ts';
-import { ask } from '../../session.ts';
 import { boundEnvironments } from './environments.ts';
 import { presentationForm } from './presentation.ts';
 import type { OpenApp, Tab } from './tab.ts';
@@ -24,10 +24,7 @@ export function overviewTab(open: OpenApp): Tab {
   };
   const found = loaded<AdminAppDetail>('加载概览…', async (signal) => {
     void countEnvironments(signal); // another service, which may take long
-    const [detail] = await Promise.all([
-      ask<{ app: AdminAppDetail }>(`admin/apps/${encodeURIComponent(appId)}`, { signal }),
-      readCatalog(signal),
-    ]);
+    const [detail] = await Promise.all([showApp(appId, signal), readCatalog(signal)]);
     if (!detail.ok) return { ...detail, data: undefined };
     const { app } = detail.data;
     open.name = app.name || appId;

@@ -1,9 +1,10 @@
 import { html } from 'lit';
 import type { AdminAppDetail } from '#contracts/market-admin';
 import { type Control, form, mount, toast } from '#kit';
+import { presentApp } from '../../../calls/catalog.ts';
+import { whyNot } from '../../../calls/market.ts';
 import { tagChip } from '../../../shared/pills.ts';
 import { known } from '../../known.ts';
-import { ask, errText } from '../../session.ts';
 
 const MAX_TAGS = 5;
 
@@ -38,9 +39,9 @@ export function presentationForm(app: AdminAppDetail, saved: () => Promise<void>
     submit: '保存运营设置',
     busy: '保存中…',
     check: ({ tagIds }) => (tagIds.length > MAX_TAGS ? `标签最多 ${MAX_TAGS} 个` : ''),
-    async send(body) {
-      const reply = await ask(`admin/apps/${encodeURIComponent(appId)}/catalog`, { method: 'PUT', body });
-      return reply.ok ? undefined : errText(reply);
+    async send(values) {
+      const reply = await presentApp(appId, values);
+      return reply.ok ? undefined : whyNot(reply);
     },
     done() {
       toast('运营设置已保存（只影响门面展示）', 'ok');

@@ -1,11 +1,11 @@
 import { html, type TemplateResult } from 'lit';
 import type { ReviewRecord, VersionRow } from '#contracts/market-apps';
 import { dayAndTime, pageState } from '#kit';
+import { listReviews, versionsOf } from '../../../calls/apps.ts';
 import { pill } from '../../../shared/pills.ts';
 import { card, loaded, timeline } from '../../parts.ts';
 import { openReviewModal } from '../../reviews/dialog.ts';
 import { reviewEntry } from '../../reviews/texts.ts';
-import { ask } from '../../session.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 interface Reviews {
@@ -17,11 +17,7 @@ interface Reviews {
 /** What waits for a review, and every decision so far. */
 export function reviewTab({ appId, changed }: OpenApp): Tab {
   const found = loaded<Reviews>('加载审核…', async (signal) => {
-    const query = `?appId=${encodeURIComponent(appId)}`;
-    const [history, versions] = await Promise.all([
-      ask<Pick<Reviews, 'reviews'>>(`reviews${query}`, { signal }),
-      ask<{ versions: VersionRow[] }>(`versions${query}`, { signal }),
-    ]);
+    const [history, versions] = await Promise.all([listReviews(signal, appId), versionsOf(appId, signal)]);
     if (!history.ok) return { ...history, data: undefined };
     const waiting = (versions.ok ? versions.data.versions : []).filter(({ status }) => status === 'review');
     return { ...history, data: { reviews: history.data.reviews, waiting } };

@@ -1,12 +1,11 @@
 import { html, nothing } from 'lit';
 import type { VersionRow } from '#contracts/market-apps';
-import type { AppReleaseView, ReleaseStatusView } from '#contracts/market-releases';
 import { dataTable, fileSize, noteInAddress, toast } from '#kit';
+import { releaseOf, releaseStatusOf, versionsOf } from '../../../calls/apps.ts';
 import { pill, versionPill } from '../../../shared/pills.ts';
 import { card, dayOverTime, loaded } from '../../parts.ts';
 import { openReviewModal } from '../../reviews/dialog.ts';
 import { releaseUnderWay } from '../../reviews/releases.ts';
-import { ask } from '../../session.ts';
 import { versionConclusion } from './conclusion.ts';
 import { isOnline, isTrial, pointers, releaseSummary, type Versions } from './releases.ts';
 import type { OpenApp, Tab } from './tab.ts';
@@ -45,11 +44,10 @@ export function versionTab(app: OpenApp): Tab {
     ],
   });
   const found = loaded<Versions>('加载版本…', async (signal) => {
-    const path = `apps/${encodeURIComponent(appId)}/release`;
     const [versions, release, status] = await Promise.all([
-      ask<{ versions: VersionRow[] }>(`versions?appId=${encodeURIComponent(appId)}`, { signal }),
-      ask<AppReleaseView>(path, { signal }),
-      ask<ReleaseStatusView>(`${path}/status`, { signal }),
+      versionsOf(appId, signal),
+      releaseOf(appId, signal),
+      releaseStatusOf(appId, signal),
     ]);
     if (!versions.ok) return { ...versions, data: undefined };
     const data = {
