@@ -1,5 +1,8 @@
-import { cutPoints, describeError, newId, textOf, transfer } from '#common';
-import type { AgentHeartbeat, AgentJob, AgentJobResult, HostAdapter } from '#contracts/environment-agents';
+import { cutPoints, describeError, newId, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
+import type { Call, PathValues } from '#contracts/call';
+import type { AgentJob, AgentJobResult, HostAdapter } from '#contracts/environment-agents';
+import * as calls from '#contracts/environment-agents';
 import { runJob } from './jobs.ts';
 import type { Settings } from './settings.ts';
 
@@ -12,13 +15,12 @@ const SILENCE_MS = 30_000;
 export async function startAgent(settings: Settings, driver: HostAdapter): Promise<void> {
   const { base, token, hostId, data } = settings;
 
-  /** Gives the data of the reply. */
-  async function ask(path: string, body?: AgentHeartbeat | AgentJobResult) {
-    const headers = { 'content-type': 'application/json', 'x-agent-token': token };
-    const reply = await transfer(base + path, { headers, body, silenceMs: SILENCE_MS });
-    if (reply.ok) return reply.json?.data;
+  async function ask<Sent, Given>(call: Call<Sent, Given>, values: PathValues, sent: Sent): Promise<Given> {
+    const headers = { 'x-agent-token': token };
+    const reply = await askService(base, call, values, sent, { headers, silenceMs: SILENCE_MS });
+    if (reply.ok) return reply.data;
     if (reply.error) throw new Error(reply.detail || reply.error);
-    throw new Error(`${path} HTTP ${reply.status} ${textOf(reply.json?.message) || cutPoints(reply.text, 120)}`);
+    throw new Error(`${call.path} HTTP ${reply.status} ${textOf(reply.json?.message) || cutPoints(reply.text, 120)}`);
   }
 
   const run = newId('run_', 4);
@@ -27,16 +29,16 @@ export async function startAgent(settings: Settings, driver: HostAdapter): Promi
   async function report(): Promise<void> {
     const { available, error } = (await driver.detect?.()) ?? { available: true };
     if (!available) throw new Error(`驱动 ${driver.driver} 不可用（${error}）`);
-    await ask('/env/agent/heartbeat', { hostId, version: VERSION, driver: driver.driver, run });
+    await ask(calls.reportAgent, {}, { hostId, version: VERSION, driver: driver.driver, run });
   }
 
   const heartbeat = () => report().catch((error) => console.warn(`[agent] 心跳失败：${describeError(error)}`));
 
   async function takeJob(): Promise<void> {
-    const job: AgentJob | null = (await ask(`/env/agent/jobs?hostId=${encodeURIComponent(hostId)}`))?.job;
+    const { job } = await ask(calls.takeJob, {}, { hostId });
     if (!job) return;
     console.log(`[agent] 领到任务 ${job.id} ${job.action} vm=${job.payload?.vm?.id ?? '—'}`);
-    await ask(`/env/agent/jobs/${encodeURIComponent(job.id)}/result`, await outcomeOf(job));
+    await ask(calls.finishJob, { id: job.id }, await outcomeOf(job));
   }
 
   async function outcomeOf(job: AgentJob): Promise<AgentJobResult> {

@@ -1,11 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { Alert, NotifyResult } from '#contracts/environment-alerts';
-import { type Tone, type View, whileBusy } from '#kit';
-import { change, errText } from './api.ts';
-import { list } from './list.ts';
+import type { Alert } from '#contracts/environment-alerts';
+import * as calls from '#contracts/environment-alerts';
+import { pageHead, type Tone, titled, type View, whileBusy } from '#kit';
+import { ask, errText } from './api.ts';
+import { list, rowsOf } from './list.ts';
 import { ensure, reload } from './loads.ts';
+import { refreshButton } from './refresh-button.ts';
 import { toast } from './say.ts';
-import { card, head, refreshButton } from './section.ts';
 import { alertStatus, severityTag, timeText } from './words.ts';
 
 export function alerts(redraw: () => void): View {
@@ -18,7 +19,8 @@ export function alerts(redraw: () => void): View {
   const all = list<Alert>({
     label: '运维告警',
     key: ({ id }) => id,
-    load: { key: 'alerts', path: '/env/alerts?limit=50', field: 'alerts' },
+    source: 'alerts',
+    load: rowsOf(calls.listAlerts, 'alerts', { limit: 50 }),
     sum: (rows) => `共 ${rows.length} 条 · 未恢复 ${rows.filter((row) => row.status !== 'resolved').length}`,
     redraw,
     columns: [
@@ -46,7 +48,7 @@ export function alerts(redraw: () => void): View {
   }
 
   async function evaluate(): Promise<void> {
-    const reply = await change('/env/alerts/evaluate');
+    const reply = await ask(calls.evaluateAlerts);
     const { created = 0, open = 0 } = reply.data ?? {};
     const tone = reply.ok ? 'ok' : 'bad';
     const text = reply.ok ? `评估完成：新增 ${created}，当前未恢复 ${open}` : `评估失败：${errText(reply)}`;
@@ -58,16 +60,16 @@ export function alerts(redraw: () => void): View {
   }
 
   async function ackAlert(id: string): Promise<void> {
-    const reply = await change(`/env/alerts/${encodeURIComponent(id)}/ack`);
+    const reply = await ask(calls.ackAlert, { id });
     if (!reply.ok) return toast(`确认失败：${errText(reply)}`, 'bad');
     toast('告警已确认', 'ok');
     await reload('alerts');
   }
 
   async function notifyAlert(id: string): Promise<void> {
-    const reply = await change<{ notify?: NotifyResult }>(`/env/alerts/${encodeURIComponent(id)}/notify`);
+    const reply = await ask(calls.notifyAlert, { id });
     if (!reply.ok) return toast(`重推失败：${errText(reply)}`, 'bad');
-    const result = (reply.data.notify ?? reply.data) as NotifyResult;
+    const result = reply.data.notify;
     say(`重推结果：${JSON.stringify(result)}`);
     if ('skipped' in result) toast('未配置 Webhook，已跳过外送', 'warn');
     else if (result.ok) toast('已重推告警', 'ok');
@@ -83,8 +85,8 @@ export function alerts(redraw: () => void): View {
     group: '资源与告警',
     enter: () => void ensure('alerts'),
     draw: () => html`
-      ${head('告警', '自采集告警的评估、确认与外送重推；状态分为告警中 / 已确认 / 已恢复', tools)}
-      ${card({
+      ${pageHead({ title: '告警', line: '自采集告警的评估、确认与外送重推；状态分为告警中 / 已确认 / 已恢复', tools })}
+      ${titled({
         title: '运维告警',
         hint: all.hint,
         content: html`<p class="said ${status.tone}" role="status">${status.text}</p>${all.element}`,

@@ -1,3 +1,4 @@
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { failureText, type Reply, type RequestOptions, request } from '#kit';
 import { replyOf } from '#kit/request';
@@ -5,18 +6,17 @@ import { replyOf } from '#kit/request';
 /** A little longer than the market's door waits, whose words say more than a time limit here. */
 const READ_MS = 35_000;
 
-// biome-ignore lint/suspicious/noExplicitAny: the caller names what it expects
-export function read<T = any>(path: string, signal?: AbortSignal): Promise<Reply<T>> {
-  return request(path, { signal, timeoutMs: READ_MS });
+/** Asks the environment service. Work on environments takes its turn behind releases that run. */
+export function ask<Sent, Given>(
+  call: Call<Sent, Given>,
+  values: PathValues = {},
+  sent?: Sent,
+  options: Pick<RequestOptions, 'signal' | 'timeoutMs'> = {},
+): Promise<Reply<Given>> {
+  const { address, ...how } = requestOf(call, values, sent);
+  const timeoutMs = call.method === 'GET' ? READ_MS : ENVIRONMENT_WORK_MS.page;
+  return request(address, { timeoutMs, ...options, ...how });
 }
-
-/** Work on environments takes its turn behind releases that run. */
-// biome-ignore lint/suspicious/noExplicitAny: the caller names what it expects
-export function change<T = any>(path: string, body: unknown = {}, options: RequestOptions = {}): Promise<Reply<T>> {
-  return request(path, { body, timeoutMs: ENVIRONMENT_WORK_MS.page, ...options });
-}
-
-export const vmPath = (id: string, action = '') => `/env/vms/${encodeURIComponent(id)}${action && `/${action}`}`;
 
 /** What to tell the operator of a call that failed. */
 export function errText(reply: Reply<unknown>): string {

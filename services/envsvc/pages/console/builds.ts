@@ -1,18 +1,19 @@
 import { html } from 'lit';
-import type { BuildRecord } from '#contracts/environment-releases';
-import { fileSize, form, type View } from '#kit';
-import { change } from './api.ts';
-import { list } from './list.ts';
+import { type BuildRecord, listBuilds, registerBuild } from '#contracts/environment-releases';
+import { fileSize, form, pageHead, titled, type View } from '#kit';
+import { ask } from './api.ts';
+import { list, rowsOf } from './list.ts';
 import { ensure, reload } from './loads.ts';
+import { refreshButton } from './refresh-button.ts';
 import { toast } from './say.ts';
-import { card, head, refreshButton } from './section.ts';
 
 /** `release` takes a build over into the form of the release view. */
 export function builds(release: (build: BuildRecord) => void, redraw: () => void): View {
   const all = list<BuildRecord>({
     label: '制品清单',
     key: ({ buildId }) => buildId,
-    load: { key: 'builds', path: '/env/builds?limit=30', field: 'builds' },
+    source: 'builds',
+    load: rowsOf(listBuilds, 'builds', { limit: 30 }),
     sum: (rows) => `共 ${rows.length} 个`,
     redraw,
     columns: [
@@ -47,7 +48,7 @@ export function builds(release: (build: BuildRecord) => void, redraw: () => void
     check: ({ artifact, artifactUrl }) => (artifact || artifactUrl ? '' : '请填写制品文件路径或远程 URL'),
     async send(values) {
       const given = Object.fromEntries(Object.entries(values).filter(([, value]) => value));
-      const reply = await change<BuildRecord & { idempotent?: boolean }>('/env/builds', given);
+      const reply = await ask(registerBuild, {}, given);
       if (!reply.ok) return reply;
       const { buildId, idempotent } = reply.data;
       register.say(`已登记：${buildId || '成功'}${idempotent ? '（已存在，幂等返回）' : ''}`, 'ok');
@@ -62,12 +63,12 @@ export function builds(release: (build: BuildRecord) => void, redraw: () => void
     group: '资源与告警',
     enter: () => void ensure('builds'),
     draw: () => html`
-      ${head('制品', '登记 .vapp 制品供 buildId 发布复用；清单字段沿用 /env/builds')}
-      ${card({
+      ${pageHead({ title: '制品', line: '登记 .vapp 制品供 buildId 发布复用；清单字段沿用 /env/builds' })}
+      ${titled({
         title: '登记制品',
         hint: 'POST /env/builds · appId / 版本由制品清单识别',
         content: html`<div class="card">${register.element}</div>`,
       })}
-      ${card({ title: '制品清单', hint: all.hint, content: all.element })}`,
+      ${titled({ title: '制品清单', hint: all.hint, content: all.element })}`,
   };
 }

@@ -1,12 +1,14 @@
 import { html, type TemplateResult } from 'lit';
+import type { Call } from '#contracts/call';
 import type { PublicVm } from '#contracts/environments';
-import { type ConfirmOptions, confirm, type View, whileBusy } from '#kit';
-import { change, errText, vmPath } from './api.ts';
-import { list } from './list.ts';
+import * as calls from '#contracts/environments';
+import { type ConfirmOptions, confirm, pageHead, titled, twoLines, type View, whileBusy } from '#kit';
+import { ask, errText } from './api.ts';
+import { list, rowsOf } from './list.ts';
 import { ensure, reload, renew } from './loads.ts';
 import { askForEnvironment, askForSnapshot } from './new-ones.ts';
+import { refreshButton } from './refresh-button.ts';
 import { toast } from './say.ts';
-import { card, head, refreshButton, twoLines } from './section.ts';
 import { vmStatus } from './words.ts';
 
 export interface Environments {
@@ -18,7 +20,8 @@ export function environments(redraw: () => void): Environments {
   const vms = list<PublicVm>({
     label: '环境清单',
     key: ({ id }) => id,
-    load: { key: 'vms', path: '/env/vms', field: 'vms' },
+    source: 'vms',
+    load: rowsOf(calls.listVms, 'vms'),
     sum: countText,
     redraw,
     columns: [
@@ -54,8 +57,8 @@ export function environments(redraw: () => void): Environments {
       group: '环境与发布',
       enter: () => void ensure('vms'),
       draw: () => html`
-        ${head('环境', '创建、启动、停止、快照与回滚；回滚与删除会先做页内二次确认', tools)}
-        ${card({ title: '环境清单', hint: vms.hint, content: vms.element })}`,
+        ${pageHead({ title: '环境', line: '创建、启动、停止、快照与回滚；回滚与删除会先做页内二次确认', tools })}
+        ${titled({ title: '环境清单', hint: vms.hint, content: vms.element })}`,
     },
   };
 }
@@ -74,12 +77,10 @@ async function afterVmChange(): Promise<void> {
 
 function actions(vm: PublicVm): TemplateResult {
   const isRunning = vm.status === 'running';
-  const start = whileBusy(() => act(vm, 'start', '启动失败', '环境已启动'));
-  const stop = whileBusy(() => act(vm, 'stop', '停止失败', '环境已停止'));
-  const rollback = afterYes(rollbackOf(vm), () => act(vm, 'rollback', '回滚失败', '已回滚到最近快照'));
-  const remove = afterYes(removalOf(vm), () =>
-    act(vm, '', '删除失败', '环境已删除', { method: 'DELETE', body: undefined }),
-  );
+  const start = whileBusy(() => act(vm, calls.startVm, '启动失败', '环境已启动'));
+  const stop = whileBusy(() => act(vm, calls.stopVm, '停止失败', '环境已停止'));
+  const rollback = afterYes(rollbackOf(vm), () => act(vm, calls.rollBackVm, '回滚失败', '已回滚到最近快照'));
+  const remove = afterYes(removalOf(vm), () => act(vm, calls.deleteVm, '删除失败', '环境已删除'));
   return html`
     <button type="button" class="small" ?disabled=${isRunning} @click=${start}>启动</button>
     <button type="button" class="small" ?disabled=${!isRunning} @click=${stop}>停止</button>
@@ -111,8 +112,8 @@ const removalOf = ({ id, name }: PublicVm): ConfirmOptions => ({
   danger: true,
 });
 
-async function act({ id }: PublicVm, action: string, failed: string, done: string, options = {}): Promise<void> {
-  const reply = await change(vmPath(id, action), {}, options);
+async function act({ id }: PublicVm, call: Call, failed: string, done: string): Promise<void> {
+  const reply = await ask(call, { id });
   if (!reply.ok) return toast(`${failed}：${errText(reply)}`, 'bad');
   toast(done, 'ok');
   await afterVmChange();

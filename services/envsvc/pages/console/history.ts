@@ -1,9 +1,9 @@
 import { html } from 'lit';
-import type { EnvRelease } from '#contracts/environment-releases';
-import type { View } from '#kit';
-import { list } from './list.ts';
+import { type EnvRelease, listReleases } from '#contracts/environment-releases';
+import { pageHead, titled, twoLines, type View } from '#kit';
+import { list, rowsOf } from './list.ts';
 import { ensure } from './loads.ts';
-import { card, head, refreshButton, twoLines } from './section.ts';
+import { refreshButton } from './refresh-button.ts';
 import { outcomeTag, stepRows } from './steps.ts';
 import { timeText } from './words.ts';
 
@@ -12,7 +12,8 @@ export function history(nameEnvironment: (id: string) => void, redraw: () => voi
   const releases = list<EnvRelease>({
     label: '发布历史',
     key: ({ id }) => id,
-    load: { key: 'releases', path: '/env/releases?limit=50', field: 'releases' },
+    source: 'releases',
+    load: rowsOf(listReleases, 'releases', { limit: 50 }),
     hint: '最近 50 条',
     sum: (rows) => `最近 ${rows.length} 条`,
     redraw,
@@ -49,7 +50,7 @@ export function history(nameEnvironment: (id: string) => void, redraw: () => voi
     group: '环境与发布',
     enter: () => void ensure('releases'),
     draw: () => html`
-      ${head('历史', '发布记录与逐步明细；展开「步骤」可查看每一步的状态、耗时与错误原文', refreshButton('releases'))}
-      ${card({ title: '发布历史', hint: releases.hint, content: releases.element })}`,
+      ${pageHead({ title: '历史', line: '发布记录与逐步明细；展开「步骤」可查看每一步的状态、耗时与错误原文', tools: refreshButton('releases') })}
+      ${titled({ title: '发布历史', hint: releases.hint, content: releases.element })}`,
   };
 }

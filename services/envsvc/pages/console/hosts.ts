@@ -1,16 +1,17 @@
 import { html } from 'lit';
-import type { HostView } from '#contracts/environments';
-import { statusTag, type View } from '#kit';
-import { list } from './list.ts';
+import { type HostView, listHosts } from '#contracts/environments';
+import { pageHead, statusTag, titled, twoLines, type View } from '#kit';
+import { list, rowsOf } from './list.ts';
 import { ensure } from './loads.ts';
-import { card, head, refreshButton, twoLines } from './section.ts';
+import { refreshButton } from './refresh-button.ts';
 import { onlineTag, timeText } from './words.ts';
 
 export function hosts(redraw: () => void): View {
   const all = list<HostView>({
     label: '宿主清单',
     key: ({ id }) => id,
-    load: { key: 'hosts', path: '/env/hosts', field: 'hosts' },
+    source: 'hosts',
+    load: rowsOf(listHosts, 'hosts'),
     sum(rows) {
       const online = rows.filter((host) => host.online).length;
       return `共 ${rows.length} 台 · 在线 ${online} · 离线 ${rows.length - online}`;
@@ -41,8 +42,8 @@ export function hosts(redraw: () => void): View {
     group: '资源与告警',
     enter: () => void ensure('hosts'),
     draw: () => html`
-      ${head('宿主', '本机与远程宿主、可执行状态、Agent 在线情况与配额用量', refreshButton('hosts'))}
-      ${card({ title: '宿主清单', hint: all.hint, content: all.element })}`,
+      ${pageHead({ title: '宿主', line: '本机与远程宿主、可执行状态、Agent 在线情况与配额用量', tools: refreshButton('hosts') })}
+      ${titled({ title: '宿主清单', hint: all.hint, content: all.element })}`,
   };
 }
 

@@ -1,10 +1,12 @@
-import { type DataTable, dataTable, type TableOptions } from '#kit';
-import { read } from './api.ts';
+import type { Call } from '#contracts/call';
+import { type DataTable, dataTable, type Reply, type TableOptions } from '#kit';
+import { ask } from './api.ts';
 import { type LoadKey, provide } from './loads.ts';
 
 interface ListOptions<Row> extends Omit<TableOptions<Row>, 'load'> {
-  /** What it is loaded as, and from where; the reply has the rows under `field`. */
-  load: { key: LoadKey; path: string; field: string };
+  /** What it is loaded as. */
+  source: LoadKey;
+  load: (signal: AbortSignal) => Promise<Reply<readonly Row[]>>;
   /** Says in a line what they all are. */
   sum: (rows: readonly Row[]) => string;
   /** What that line says before the first answer. */
@@ -20,20 +22,20 @@ export interface List<Row> extends Pick<DataTable<Row>, 'element' | 'rows'> {
 }
 
 /** A table of what one call brings. */
-export function list<Row>({ load, sum, redraw, loaded, ...options }: ListOptions<Row>): List<Row> {
+export function list<Row>({ source, load, sum, redraw, loaded, ...options }: ListOptions<Row>): List<Row> {
   let { hint = '加载中…' } = options;
   const table = dataTable<Row>({
     ...options,
     async load(signal) {
-      const reply = await read<Record<string, readonly Row[] | undefined>>(load.path, signal);
-      const rows = reply.data?.[load.field] ?? [];
+      const reply = await load(signal);
+      const rows = reply.data ?? [];
       hint = reply.ok ? sum(rows) : '加载失败';
       if (reply.ok) loaded?.(rows);
       redraw();
       return reply.ok ? rows : reply;
     },
   });
-  provide(load.key, table.load);
+  provide(source, table.load);
   return {
     element: table.element,
     get rows() {
@@ -42,5 +44,13 @@ export function list<Row>({ load, sum, redraw, loaded, ...options }: ListOptions
     get hint() {
       return hint;
     },
+  };
+}
+
+/** Asks for the list that a call gives under `name`. */
+export function rowsOf<Sent, Given, Name extends keyof Given>(call: Call<Sent, Given>, name: Name, sent?: Sent) {
+  return async (signal: AbortSignal): Promise<Reply<Given[Name]>> => {
+    const reply = await ask(call, {}, sent, { signal });
+    return { ...reply, data: reply.data?.[name] } as Reply<Given[Name]>;
   };
 }

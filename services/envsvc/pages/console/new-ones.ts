@@ -1,6 +1,6 @@
-import type { PublicVm, VmSnapshot } from '#contracts/environments';
+import { createVm, type PublicVm, snapshotVm, type VmSnapshot } from '#contracts/environments';
 import { formDialog } from '#kit';
-import { change, vmPath } from './api.ts';
+import { ask } from './api.ts';
 import { toast } from './say.ts';
 
 /** Creates an environment as somebody describes it. */
@@ -22,7 +22,7 @@ export async function askForEnvironment(after: () => Promise<void>): Promise<voi
     check: ({ cpu, memMB, diskGB }) =>
       [cpu, memMB, diskGB].every((size) => Number(size) > 0) ? '' : 'CPU、内存、磁盘必须是正数',
     async send({ name, ...sizes }) {
-      const reply = await change<{ id?: string }>('/env/vms', { name: name || '未命名环境', ...sizes });
+      const reply = await ask(createVm, {}, { name: name || '未命名环境', ...sizes });
       id = reply.data?.id ?? '';
       return reply;
     },
@@ -54,7 +54,7 @@ export async function askForSnapshot({ id, name }: PublicVm, after: () => Promis
     busy: '创建中…',
     failed: '快照失败',
     async send({ note }) {
-      const reply = await change<{ snapshot?: VmSnapshot }>(vmPath(id, 'snapshot'), { note });
+      const reply = await ask(snapshotVm, { id }, { note });
       snapshot = reply.data?.snapshot ?? {};
       return reply;
     },

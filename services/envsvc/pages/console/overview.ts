@@ -1,9 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { EnvHealth, EnvOverview, OverviewHost, OverviewVm } from '#contracts/environments';
-import { pageState, type StatTile, statTiles, type View } from '#kit';
-import { errText, read } from './api.ts';
+import {
+  type EnvHealth,
+  type EnvOverview,
+  envHealth,
+  envOverview,
+  type OverviewHost,
+  type OverviewVm,
+} from '#contracts/environments';
+import { pageHead, pageState, type StatTile, statTiles, twoLines, type View } from '#kit';
+import { ask, errText } from './api.ts';
 import { ensure, provide, reload } from './loads.ts';
-import { head, refreshButton, twoLines } from './section.ts';
+import { refreshButton } from './refresh-button.ts';
 import { onlineTag, timeText, vmStatus } from './words.ts';
 
 const MOST_SHOWN = 6;
@@ -30,7 +37,7 @@ export function overview(redraw: () => void): Overview {
   let environmentId = '';
 
   provide('overview', async () => {
-    const [health, all] = await Promise.all([read<EnvHealth>('/env/health'), read<EnvOverview>('/env/overview')]);
+    const [health, all] = await Promise.all([ask(envHealth), ask(envOverview)]);
     if (health.ok) held.health = health.data ?? null;
     if (all.ok) held.overview = all.data ?? null;
     held.problems = [
@@ -73,7 +80,7 @@ function overviewView(held: Held): TemplateResult {
   const asOf = overview?.asOf ? `数据时间 ${timeText(overview.asOf)}` : '公开只读';
   const tools = html`<span class="hint">${asOf}</span>${refreshButton('overview')}`;
   return html`
-    ${head('概览', '驱动、配额与用量总览；数据来自 /env/health 与 /env/overview（公开只读，不需要管理令牌）', tools)}
+    ${pageHead({ title: '概览', line: '驱动、配额与用量总览；数据来自 /env/health 与 /env/overview（公开只读，不需要管理令牌）', tools })}
     ${problemView(problems)}
     ${statTiles(figures(held))}
     <div class="halves">

@@ -1,5 +1,6 @@
-import { asRecord, countWithin } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import { countWithin } from '#common';
+import * as calls from '#contracts/environment-alerts';
+import { answer, type RouteSpec, route, serve } from '#server';
 import { evaluateAlerts } from '../alerts/evaluate.ts';
 import { metricsText } from '../metrics/metrics.ts';
 import type { Parts } from '../parts.ts';
@@ -10,15 +11,13 @@ export function alertRoutes(parts: Parts): RouteSpec[] {
   const { alerts, notifier } = parts;
   return [
     route('GET', '/env/metrics', {}, async () => answer({ headers: AS_METRICS, body: await metricsText(parts) })),
-    route('GET', '/env/alerts', {}, ({ query }) =>
+    serve(calls.listAlerts, {}, ({ query }) =>
       alerts.listAlerts({ limit: countWithin(query.limit, 50, 500), status: query.status }),
     ),
-    route('POST', '/env/alerts/evaluate', {}, ({ body }) =>
-      evaluateAlerts(parts, { probe: asRecord(body).probe !== false }),
-    ),
-    route('POST', '/env/alerts/:id/ack', {}, ({ params }) => alerts.ackAlert(params.id!)),
-    route('POST', '/env/alerts/:id/notify', {}, async ({ params }) => {
-      const alert = alerts.findAlert(params.id!);
+    serve(calls.evaluateAlerts, {}, ({ body }) => evaluateAlerts(parts, { probe: body?.probe !== false })),
+    serve(calls.ackAlert, {}, ({ params }) => alerts.ackAlert(params.id)),
+    serve(calls.notifyAlert, {}, async ({ params }) => {
+      const alert = alerts.findAlert(params.id);
       return { id: alert.id, notify: await notifier.notifyAlert(alert) };
     }),
   ];

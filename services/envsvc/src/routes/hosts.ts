@@ -1,6 +1,8 @@
 import { asRecord, Refusal, sameSecret, textOf } from '#common';
 import type { AgentJobResult } from '#contracts/environment-agents';
-import { type RouteContext, type RouteSpec, route, routeGroup } from '#server';
+import * as calls from '#contracts/environment-agents';
+import { listHosts } from '#contracts/environments';
+import { type RouteContext, type RouteSpec, routeGroup, serve } from '#server';
 import { hostViews } from '../hosts/views.ts';
 import type { Parts } from '../parts.ts';
 import { usage } from '../store/quota.ts';
@@ -9,7 +11,7 @@ export function hostRoutes(parts: Parts): RouteSpec[] {
   const { settings, store } = parts;
   return [
     ...routeGroup({ public: true, caller: agentGate(settings.agentToken) }, agentRoutes(parts)),
-    route('GET', '/env/hosts', {}, () => ({
+    serve(listHosts, {}, () => ({
       hosts: hostViews(parts),
       usage: usage(store.vms()),
       quota: settings.quota,
@@ -30,16 +32,16 @@ const MOST_RESULT_BYTES = 8 << 20;
 
 function agentRoutes({ jobs }: Parts): RouteSpec[] {
   return [
-    route('POST', '/env/agent/heartbeat', {}, ({ body }) => {
+    serve(calls.reportAgent, {}, ({ body }) => {
       const { hostId: given, version, run } = asRecord(body);
       const hostId = textOf(given);
       if (!hostId) throw new Refusal('host_required', 'hostId 必填');
       jobs.heartbeat(hostId, textOf(version), textOf(run));
       return { hostId, online: true };
     }),
-    route('GET', '/env/agent/jobs', {}, ({ query }) => ({ job: jobs.take(query.hostId ?? '') })),
-    route('POST', '/env/agent/jobs/:id/result', { limit: MOST_RESULT_BYTES }, ({ params, body }) => {
-      const id = params.id!;
+    serve(calls.takeJob, {}, ({ query }) => ({ job: jobs.take(query.hostId ?? '') })),
+    serve(calls.finishJob, { limit: MOST_RESULT_BYTES }, ({ params, body }) => {
+      const id = params.id;
       if (!jobs.finish(id, resultIn(asRecord(body)))) throw new Refusal('job_not_found', `任务不存在：${id}`);
       return { id, done: true };
     }),

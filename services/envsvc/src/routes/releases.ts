@@ -1,5 +1,6 @@
 import { asRecord, countWithin, Refusal } from '#common';
-import { answer, type RouteSpec, route } from '#server';
+import * as calls from '#contracts/environment-releases';
+import { answer, type RouteSpec, serve } from '#server';
 import type { Parts } from '../parts.ts';
 import { findBuild, registerBuild } from '../release/builds.ts';
 import { runPlan } from '../release/plan.ts';
@@ -12,24 +13,22 @@ const MOST_LISTED = 200;
 export function releaseRoutes(parts: Parts): RouteSpec[] {
   const { store, releases, builds, plans } = parts;
   return [
-    route(
-      'POST',
-      '/env/vms/:id/release',
+    serve(
+      calls.releaseToVm,
       { caller: ({ params }) => store.take(params.id!) },
       inTurn(parts, async ({ params, body }) => {
-        const { ok, failedAt, steps, rolledBack, release } = await runRelease(parts, params.id!, asRecord(body));
-        if (ok) return { steps, vm: publicVm(store.take(params.id!)), release, entry: release?.entry };
+        const { ok, failedAt, steps, rolledBack, release } = await runRelease(parts, params.id, asRecord(body));
+        if (ok) return { steps, vm: publicVm(store.take(params.id)), release, entry: release?.entry };
         const message = `发布失败于「${failedAt}」，${rolledBack ? '已自动回滚' : '未回滚'}`;
         return failed(409, 'release_failed', message, { steps, rolledBack, release });
       }),
     ),
-    route('GET', '/env/releases', {}, async ({ query }) => {
+    serve(calls.listReleases, {}, async ({ query }) => {
       const found = await releases.newest({ match: lastOfEach(), limit: countWithin(query.limit, 50, MOST_LISTED) });
       return { count: found.length, releases: found };
     }),
-    route(
-      'POST',
-      '/env/release-plan',
+    serve(
+      calls.runPlan,
       {},
       inTurn(parts, async ({ body }) => {
         const { plan, canarySteps } = await runPlan(parts, asRecord(body));
@@ -37,20 +36,20 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
         return failed(502, 'canary_failed', '灰度实例发布失败，已停止扩散', { plan, steps: canarySteps });
       }),
     ),
-    route('GET', '/env/plans', {}, async ({ query }) => {
+    serve(calls.listPlans, {}, async ({ query }) => {
       const found = await plans.newest({ limit: countWithin(query.limit, 20, MOST_LISTED) });
       return { plans: found.reverse() };
     }),
-    route('POST', '/env/builds', {}, async ({ body }) => {
+    serve(calls.registerBuild, {}, async ({ body }) => {
       const { build, isNew } = await registerBuild(parts, asRecord(body));
       return isNew ? answer({ status: 201, data: build }) : { ...build, idempotent: true };
     }),
-    route('GET', '/env/builds', {}, async ({ query }) => {
+    serve(calls.listBuilds, {}, async ({ query }) => {
       const found = await builds.newest({ limit: countWithin(query.limit, 50, MOST_LISTED) });
       return { count: found.length, builds: found };
     }),
-    route('GET', '/env/builds/:id', {}, async ({ params }) => {
-      const build = await findBuild(builds, params.id!);
+    serve(calls.showBuild, {}, async ({ params }) => {
+      const build = await findBuild(builds, params.id);
       if (!build) throw new Refusal('build_not_found', `制品登记不存在：${params.id}`);
       return build;
     }),
@@ -58,6 +57,6 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
 }
 
 /** A failure whose callers read on: what was tried stands in `data`, as it does after a success. */
-function failed(status: number, reason: string, message: string, data: unknown) {
+function failed<Data>(status: number, reason: string, message: string, data: Data) {
   return answer({ status, body: { code: status, reason, message, data } });
 }

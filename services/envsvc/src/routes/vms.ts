@@ -1,5 +1,8 @@
 import { asRecord, textOf } from '#common';
-import { answer, type RouteContext, type RouteSpec, route } from '#server';
+import type { Call } from '#contracts/call';
+import { deployToVm } from '#contracts/environment-releases';
+import * as calls from '#contracts/environments';
+import { type Answer, answer, type RouteContext, type RouteSpec, route, serve } from '#server';
 import { DriverRefusal, deleteVm, deployVm, rollBackVm, snapshotVm, startVm, stopVm } from '../lifecycle/actions.ts';
 import { createVm } from '../lifecycle/create.ts';
 import { patchVm } from '../lifecycle/patch.ts';
@@ -13,59 +16,61 @@ export function vmRoutes(parts: Parts): RouteSpec[] {
   const { store } = parts;
   /** Nobody waits for a turn to hear that there is no such environment. */
   const known = { caller: ({ params }: RouteContext) => store.take(params.id!) };
-  const action = (name: string, act: (id: string, body: Record<string, unknown>) => unknown) =>
-    route(
-      'POST',
-      `/env/vms/:id/${name}`,
+  const action = <Sent, Given>(
+    call: Call<Sent, Given>,
+    act: (id: string, body: Record<string, unknown>) => Promise<Given | Answer<Given>>,
+  ) =>
+    serve(
+      call,
       known,
       inTurn(parts, async ({ params, body }) => {
-        await endUnfinished(parts, params.id!);
-        return act(params.id!, asRecord(body));
+        await endUnfinished(parts, params.id);
+        return act(params.id, asRecord(body));
       }),
     );
 
   return [
-    route('GET', '/env/vms', {}, ({ query }) => {
+    serve(calls.listVms, {}, ({ query }) => {
       const vms = store.vms().filter(({ appId }) => !query.appId || appId === query.appId);
       return { count: vms.length, vms: vms.map(publicVm) };
     }),
-    route(
-      'POST',
-      '/env/vms',
+    serve(
+      calls.createVm,
       {},
       inTurn(parts, ({ body }) => answer({ status: 201, data: publicVm(createVm(parts, asRecord(body))) })),
     ),
-    route(
-      'PATCH|PUT',
-      '/env/vms/:id',
-      { caller: ({ params }) => store.take(params.id!, '环境') },
-      inTurn(parts, ({ params, body }) => publicVm(patchVm(parts, params.id!, asRecord(body)))),
-    ),
-    route('GET', '/env/vms/:id', known, ({ caller }) => publicVm(caller)),
-    route('GET', '/env/vms/:id/snapshots', known, ({ caller }) => {
+    {
+      ...serve(
+        calls.changeVm,
+        { caller: ({ params }) => store.take(params.id!, '环境') },
+        inTurn(parts, ({ params, body }) => publicVm(patchVm(parts, params.id, asRecord(body)))),
+      ),
+      method: 'PATCH|PUT',
+    },
+    serve(calls.showVm, known, ({ caller }) => publicVm(caller)),
+    serve(calls.listSnapshots, known, ({ caller }) => {
       const { id, snapshots } = publicVm(caller);
       return { vmId: id, snapshots };
     }),
-    route(
-      'DELETE',
-      '/env/vms/:id',
+    serve(
+      calls.deleteVm,
       known,
       inTurn(parts, async ({ params }) => {
-        await deleteVm(parts, params.id!);
+        await deleteVm(parts, params.id);
         return { deleted: params.id };
       }),
     ),
-    action('start', async (id) => publicVm(await startVm(parts, id))),
-    action('stop', async (id) => publicVm(await stopVm(parts, id))),
-    action('snapshot', async (id, body) => {
+    action(calls.startVm, async (id) => publicVm(await startVm(parts, id))),
+    action(calls.stopVm, async (id) => publicVm(await stopVm(parts, id))),
+    action(calls.snapshotVm, async (id, body) => {
       const { snapshot, vm } = await snapshotVm(parts, id);
       return { snapshot, vm: publicVm(vm), note: textOf(body.note) || null };
     }),
-    action('rollback', async (id, body) => {
+    action(calls.rollBackVm, async (id, body) => {
       const { restored, vm } = await rollBackVm(parts, id, body);
       return { restored, vm: publicVm(vm) };
     }),
-    action('deploy', async (id, body) => {
+    action(deployToVm, async (id, body) => {
       try {
         const vm = await deployVm(parts, id, body);
         return { deployed: true, vm: publicVm(vm), entry: entryOf(vm) };

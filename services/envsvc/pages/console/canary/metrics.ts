@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import { pageState } from '#kit';
+import { pageState, titled } from '#kit';
 import { fetchText } from '../api.ts';
 import { provide, reload } from '../loads.ts';
-import { card, refreshButton } from '../section.ts';
+import { refreshButton } from '../refresh-button.ts';
 import { type MetricGroup, parsePrometheus } from './prometheus.ts';
 
 /** The service's own figures. */
@@ -27,7 +27,7 @@ export function metrics(redraw: () => void): () => TemplateResult {
   };
 
   return () =>
-    card({
+    titled({
       title: '指标',
       hint: fault ? '加载失败' : groups ? sumOf(groups) : '加载中…',
       tools: html`

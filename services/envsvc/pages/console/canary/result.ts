@@ -1,17 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { PlanRecord, ReleaseStep } from '#contracts/environment-releases';
+import type { PlanRecord, PlanReply } from '#contracts/environment-releases';
 import { facts, type Reply, statusTag } from '#kit';
 import { errText } from '../api.ts';
 import { outcomeTag, stepRows } from '../steps.ts';
 import { msText, timeText } from '../words.ts';
 
-/** A plan that ran answers with its record; when the first environment failed, with that release's steps as well. */
-export type PlanReply = Partial<PlanRecord> & { plan?: PlanRecord; steps?: ReleaseStep[] };
-
 export function planResult(reply: Reply<PlanReply>): TemplateResult {
-  const data = reply.data ?? {};
-  const plan = data.plan ?? (data.planId ? (data as PlanRecord) : null);
-  if (!plan) return html`<p class="notice bad" role="alert">${errText(reply)}</p>`;
+  const { plan, steps } = reply.data && 'plan' in reply.data ? reply.data : { plan: reply.data, steps: [] };
+  if (!plan?.planId) return html`<p class="notice bad" role="alert">${errText(reply)}</p>`;
   const { planId, ok, durationMs, vmIds = [], failedVmId, batches = [], rollbacks = [] } = plan;
   return html`
     ${!reply.ok && !ok ? html`<p class="notice warn">${errText(reply)}</p>` : nothing}
@@ -27,7 +23,7 @@ export function planResult(reply: Reply<PlanReply>): TemplateResult {
     ${batches.length ? batches.map(batchRow) : html`<p class="hint">没有需要扩散的批次。</p>`}
     <h3>回滚记录</h3>
     ${rollbacks.length ? rollbacks.map(rollbackRow) : html`<p class="hint">未触发回滚。</p>`}
-    ${data.steps?.length ? html`<h3>Canary 步骤</h3>${stepRows(data.steps)}` : nothing}
+    ${steps.length ? html`<h3>Canary 步骤</h3>${stepRows(steps)}` : nothing}
     <details><summary>原始 JSON（排错用）</summary><pre tabindex="0">${JSON.stringify(plan, null, 2)}</pre></details>`;
 }
 

@@ -1,10 +1,10 @@
 import { html } from 'lit';
-import { form, pageState, type Reply, type View } from '#kit';
-import { change } from '../api.ts';
+import { type PlanReply, runPlan } from '#contracts/environment-releases';
+import { form, pageHead, pageState, type Reply, titled, type View } from '#kit';
+import { ask } from '../api.ts';
 import { ensure, reload, renew } from '../loads.ts';
-import { card, head } from '../section.ts';
 import { metrics } from './metrics.ts';
-import { type PlanReply, planResult } from './result.ts';
+import { planResult } from './result.ts';
 
 const HINT = '尚未执行灰度发布。成功后这里会展示 canary、批次与回滚结果。';
 
@@ -27,7 +27,7 @@ export function canary(redraw: () => void): View {
       const size = Math.min(20, Math.max(1, batchSize || 1));
       const body = { appId, version: version || '1.0.0', artifact, batchSize: size };
       // One environment after another may take its time, and nobody here knows how many there are.
-      const reply = await change<PlanReply>('/env/release-plan', body, { timeoutMs: 0 });
+      const reply = await ask(runPlan, {}, body, { timeoutMs: 0 });
       result = reply;
       if (reply.ok) order.say('灰度计划执行完成', 'ok');
       redraw();
@@ -51,8 +51,8 @@ export function canary(redraw: () => void): View {
       void ensure('vms');
     },
     draw: () => html`
-      ${head('灰度', '先发 canary 一台，健康检查通过后按批扩散；失败默认按部署逆序自动回滚')}
-      ${card({
+      ${pageHead({ title: '灰度', line: '先发 canary 一台，健康检查通过后按批扩散；失败默认按部署逆序自动回滚' })}
+      ${titled({
         title: '灰度发布计划',
         hint: 'POST /env/release-plan · 结果按计划 / 批次 / 回滚结构化展示',
         content: html`<div class="card">${order.element}</div><div class="card outcome">${outcome()}</div>`,

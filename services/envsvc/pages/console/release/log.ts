@@ -1,16 +1,8 @@
-import type { ReleaseStep } from '#contracts/environment-releases';
+import type { ReleaseReply, ReleaseStep } from '#contracts/environment-releases';
 import type { Reply } from '#kit';
 
 /** The slots of a release, as they are called until its steps name themselves. */
 export const FIXED_STEPS = ['预检', '快照', '部署', '健康检查', '回滚'] as const;
-
-/** What the service says of a release, whether it went well or not. */
-export interface ReleaseReply {
-  steps?: ReleaseStep[];
-  entry?: string | null;
-  release?: { entry?: string | null };
-  rolledBack?: boolean;
-}
 
 const head = (vmId: string, body: object) => [
   `[time] ${new Date().toISOString()}`,

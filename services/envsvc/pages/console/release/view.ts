@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { BuildRecord } from '#contracts/environment-releases';
+import { type BuildRecord, type ReleaseReply, releaseToVm } from '#contracts/environment-releases';
 import type { PublicVm } from '#contracts/environments';
-import { copyText, form, goTo, type Reply, type Values, type View } from '#kit';
-import { change, errText, vmPath } from '../api.ts';
+import { copyText, form, goTo, pageHead, type Reply, titled, type Values, type View } from '#kit';
+import { ask, errText } from '../api.ts';
 import { ensure, reload, renew } from '../loads.ts';
+import { refreshButton } from '../refresh-button.ts';
 import { toast } from '../say.ts';
-import { card, head, refreshButton } from '../section.ts';
-import { buildReleaseLog, type ReleaseReply, runningLog } from './log.ts';
+import { buildReleaseLog, runningLog } from './log.ts';
 import { type Progress, stepper } from './stepper.ts';
 
 export interface Releasing {
@@ -62,7 +62,7 @@ export function release(vms: () => readonly PublicVm[], redraw: () => void): Rel
     const body = requestBody(values);
     [progress, reply, log] = ['running', null, runningLog(vm, body)];
     redraw();
-    reply = await change<ReleaseReply>(vmPath(vm, 'release'), body);
+    reply = await ask(releaseToVm, { id: vm }, body);
     progress = reply.data?.steps ?? [];
     log = buildReleaseLog(vm, body, reply);
     if (reply.ok) order.say('发布成功', 'ok');
@@ -92,18 +92,18 @@ export function release(vms: () => readonly PublicVm[], redraw: () => void): Rel
       draw() {
         order.redraw(); // there may be other environments
         return html`
-          ${head('发布', '预检 → 快照 → 部署 → 健康检查 → 失败回滚；失败步骤与错误原文会保留在日志中', refreshButton('vms', '刷新环境'))}
-          ${card({
+          ${pageHead({ title: '发布', line: '预检 → 快照 → 部署 → 健康检查 → 失败回滚；失败步骤与错误原文会保留在日志中', tools: refreshButton('vms', '刷新环境') })}
+          ${titled({
             title: '发布表单',
             hint: 'buildId 优先；制品可填本机路径或 http(s) URL',
             content: html`<div class="card">${order.element}</div>`,
           })}
-          ${card({
+          ${titled({
             title: '五步发布流水线',
             hint: '预检 → 快照 → 部署 → 健康检查 → 回滚',
             content: html`${reply ? banner(reply) : nothing}${stepper(progress)}`,
           })}
-          ${card({
+          ${titled({
             title: '发布日志',
             tools: html`<button type="button" ?disabled=${!reply} @click=${copyLog}>复制日志</button>`,
             content: logBox(log),
