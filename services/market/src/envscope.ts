@@ -1,5 +1,5 @@
 import { Refusal } from '#common';
-import type { PublicSnapshot, PublicVm } from '#contracts/environments';
+import { listSnapshots, type PublicVm, showVm } from '#contracts/environments';
 import type { EnvAction, MyEnvsView, MyEnvView } from '#contracts/market-environments';
 import { keeperIndex } from './apps/owners.ts';
 import type { Deployment } from './apps/release/deployment.ts';
@@ -74,10 +74,9 @@ export function createEnvScope(dataRoot: string, collaborators: Collaborators): 
     },
     async one(who, envId) {
       const { row } = await visible(who, envId);
-      const path = `/env/vms/${encodeURIComponent(envId)}`;
       const [record, kept] = await Promise.all([
-        environments.read<PublicVm>(path, ENV_TIMEOUT_MS),
-        environments.read<{ snapshots: PublicSnapshot[] }>(`${path}/snapshots`, ENV_TIMEOUT_MS),
+        environments.read(showVm, { id: envId }, null, ENV_TIMEOUT_MS),
+        environments.read(listSnapshots, { id: envId }, null, ENV_TIMEOUT_MS),
       ]);
       return {
         asOf: new Date().toISOString(),

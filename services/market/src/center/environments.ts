@@ -1,5 +1,7 @@
 import { Refusal, recordsIn } from '#common';
-import type { EnvOverview, PublicVm } from '#contracts/environments';
+import { listAlerts } from '#contracts/environment-alerts';
+import { listReleases } from '#contracts/environment-releases';
+import { type EnvOverview, envOverview, listHosts, listSnapshots, showVm } from '#contracts/environments';
 import { readCatalog } from '../catalog.ts';
 import type { EnvironmentClient } from '../environment-service/client.ts';
 import { getListing } from '../listings.ts';
@@ -14,10 +16,10 @@ const MOST_RELEASES = 5;
 /** All environments. Where they can't be read the view says so, for no environments would be a fact. */
 export async function centerEnvs(environments: EnvironmentClient) {
   const [overview, hosts, alerts, releases] = await Promise.all([
-    environments.read<EnvOverview>('/env/overview'),
-    environments.read('/env/hosts'),
-    environments.read('/env/alerts?limit=50'),
-    environments.read('/env/releases?limit=50'),
+    environments.read(envOverview),
+    environments.read(listHosts),
+    environments.read(listAlerts, {}, { limit: 50 }),
+    environments.read(listReleases, {}, { limit: 50 }),
   ]);
   const types = { envType: null, envTypeSpec: ENV_TYPE_SPEC };
   const fault = firstFault(overview);
@@ -48,12 +50,11 @@ export async function centerEnvs(environments: EnvironmentClient) {
 /** One environment with its history. */
 export async function centerEnv(dataRoot: string, environments: EnvironmentClient, envId: string, asOf: string) {
   if (!environments.configured) throw new Refusal('env_not_configured', '市场未配置 MARKET_ENV_BASE，无法读取环境');
-  const place = `/env/vms/${encodeURIComponent(envId)}`;
   const [found, snapshots, releases, alerts] = await Promise.all([
-    environments.read<PublicVm>(place),
-    environments.read(`${place}/snapshots`),
-    environments.read('/env/releases?limit=100'),
-    environments.read('/env/alerts?limit=100'),
+    environments.read(showVm, { id: envId }),
+    environments.read(listSnapshots, { id: envId }),
+    environments.read(listReleases, {}, { limit: 100 }),
+    environments.read(listAlerts, {}, { limit: 100 }),
   ]);
   const env = found.data;
   if (!found.ok || !env) throw new Refusal('env_unreachable', '环境管理服务不可达，暂不能读取该环境');

@@ -1,7 +1,15 @@
 import { asRecord, recordsIn } from '#common';
-import type { Alert } from '#contracts/environment-alerts';
-import type { EnvRelease } from '#contracts/environment-releases';
-import type { EnvOverview, HostView, PublicSnapshot, PublicVm } from '#contracts/environments';
+import { type Alert, listAlerts } from '#contracts/environment-alerts';
+import { type EnvRelease, listReleases } from '#contracts/environment-releases';
+import {
+  type EnvOverview,
+  envOverview,
+  type HostView,
+  listHosts,
+  listVms,
+  type PublicSnapshot,
+  type PublicVm,
+} from '#contracts/environments';
 import type { EnvFreshness } from '#contracts/market-center';
 import type { EnvironmentClient, EnvironmentReply } from '../environment-service/client.ts';
 
@@ -23,28 +31,18 @@ export interface EnvFacts {
   usage: EnvOverview['usage'] | null;
 }
 
-const PLACES = {
-  vms: '/env/vms',
-  hosts: '/env/hosts',
-  alerts: '/env/alerts?limit=50',
-  releases: '/env/releases?limit=50',
-  overview: '/env/overview',
-};
-
 /** The environments, and what else a view shows of them, all asked for at once. */
 export async function envFacts(
   environments: EnvironmentClient,
   ...wanted: ('hosts' | 'alerts' | 'releases' | 'overview')[]
 ): Promise<EnvFacts> {
   const asOf = new Date().toISOString();
-  const read = <T>(name: keyof typeof PLACES) =>
-    name === 'vms' || wanted.includes(name) ? environments.read<T>(PLACES[name]) : null;
   const [vms, hosts, alerts, releases, overview] = await Promise.all([
-    read('vms')!,
-    read('hosts'),
-    read('alerts'),
-    read('releases'),
-    read<EnvOverview>('overview'),
+    environments.read(listVms),
+    wanted.includes('hosts') ? environments.read(listHosts) : null,
+    wanted.includes('alerts') ? environments.read(listAlerts, {}, { limit: 50 }) : null,
+    wanted.includes('releases') ? environments.read(listReleases, {}, { limit: 50 }) : null,
+    wanted.includes('overview') ? environments.read(envOverview) : null,
   ]);
   const reason = firstFault(vms, hosts, alerts, releases, overview);
   return {
@@ -71,7 +69,10 @@ interface Lists {
 }
 
 /** The list that a reply holds; null when it wasn't asked for or couldn't be read. */
-export function listIn<K extends keyof Lists>(reply: EnvironmentReply<unknown> | null, name: K): Lists[K][] | null {
+export function listIn<K extends keyof Lists>(
+  reply: EnvironmentReply<Pick<{ [Name in keyof Lists]: Lists[Name][] }, K>> | null,
+  name: K,
+): Lists[K][] | null {
   return reply?.ok ? (recordsIn(asRecord(reply.data)[name]) as unknown as Lists[K][]) : null;
 }
 

@@ -1,11 +1,11 @@
 import { asRecord, Refusal, textOf } from '#common';
-import type { KeyValidation } from '#contracts/data-service';
+import { type KeyValidation, validateKey } from '#contracts/data-service';
 import type { GateCheck } from '#contracts/market-apps';
 import type { DataKeyCheck, DataKeyChecks, KeyDeclaration } from '../apps/review/data-keys.ts';
 import { normalizeScopes } from '../review.ts';
 import type { DataChannel } from './channel.ts';
 
-export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel): DataKeyChecks {
+export function createDataKeyChecks({ configured, ask }: DataChannel): DataKeyChecks {
   async function validateDataKey(appId: string, keyId: string, requestedScopes: unknown = []): Promise<DataKeyCheck> {
     if (!keyId) return refused('data_key_required', '应用清单缺少 dataKeyId（应用 KEY 只放 keyId，不放明文）');
     if (!configured) {
@@ -13,12 +13,12 @@ export function createDataKeyChecks({ configured, dataAdminFetch }: DataChannel)
       return refused('data_not_configured', missing);
     }
     const scopes = Array.isArray(requestedScopes) ? requestedScopes : normalizeScopes(requestedScopes);
-    const query = new URLSearchParams({ appId, ...(scopes.length > 0 && { dataScopes: JSON.stringify(scopes) }) });
+    const wanted = { appId, ...(scopes.length > 0 && { dataScopes: JSON.stringify(scopes) }) };
     try {
-      const reply = await dataAdminFetch(`/data/v1/keys/${encodeURIComponent(keyId)}?${query}`);
-      if (reply.ok) return verdict(reply.data as unknown as KeyValidation);
+      const reply = await ask(validateKey, { keyId }, wanted);
+      if (reply.ok) return verdict(reply.data);
       if (reply.status === 404) return refused('key_not_found', `数据服务没有这把 KEY：${keyId}`);
-      const { reason, message } = reply.json;
+      const { reason, message } = asRecord(reply.json);
       return refused(textOf(reason) || 'key_check_failed', textOf(message) || `KEY 校验失败（HTTP ${reply.status}）`);
     } catch (error) {
       if (error instanceof Refusal) return refused(error.reason, error.message);

@@ -1,6 +1,7 @@
-import { describeError, newestFirst, Refusal, recordsIn, textOf } from '#common';
+import { describeError, newestFirst, Refusal, textOf } from '#common';
 import type { AppKeyRecord } from '#contracts/app-keys';
-import type { DataScope, KeyKind } from '#contracts/dataauth';
+import * as calls from '#contracts/data-service';
+import type { DataScope, KeyKind, PublicKeyView } from '#contracts/dataauth';
 import { type AppKeyView, listKeys, markRevoked, saveKey } from '../appkeys.ts';
 import { type DataChannel, refusedByData } from './channel.ts';
 import { openVaultKey } from './vault-key.ts';
@@ -36,11 +37,8 @@ interface IssuedAppKey {
 
 type KeyFilter = Partial<Record<'appId' | 'status' | 'kind', string>>;
 
-const keyPath = (keyId: string, rest = '') => `/data/v1/keys/${encodeURIComponent(keyId)}${rest}`;
-
 export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): AppKeyIssuing {
-  const revokeAtData = (keyId: string, reason: string) =>
-    channel.dataAdminFetch(keyPath(keyId, '/revoke'), { method: 'POST', body: { reason } });
+  const revokeAtData = (keyId: string, reason: string) => channel.ask(calls.revokeKey, { keyId }, { reason });
 
   async function issueAppKey(terms: KeyTerms): Promise<IssuedAppKey> {
     channel.requireConfigured();
@@ -50,12 +48,11 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
       throw new Refusal('dataScopes_required', 'dataScopes 必须是非空数组（数据范围是授权最小单位）');
     requireVault(dataRoot);
     const wanted = { appId, kind, label, dataScopes, expiresAt, ttlDays, apiScopes, capabilityScopes };
-    const reply = await channel.dataAdminFetch('/data/v1/keys', { method: 'POST', body: wanted });
+    const reply = await channel.ask(calls.issueKey, {}, wanted as calls.KeyTerms);
+    if (!reply.ok || !textOf(reply.data.key)) throw refusedByData(reply, 'data_issue_failed', '数据服务未签发 KEY');
     const { keyId, key: raw, scopeText, record } = reply.data;
-    if (reply.status !== 201 || !reply.ok || typeof raw !== 'string' || !raw)
-      throw refusedByData(reply, 'data_issue_failed', '数据服务未签发 KEY');
     const issued = { keyId: textOf(keyId), raw, scopeText: textOf(scopeText) || null };
-    const end = textOf((record as { expiresAt?: unknown } | undefined)?.expiresAt) || null;
+    const end = record?.expiresAt || null;
     const kept = { ...issued, appId, kind, label, dataScopes, apiScopes, capabilityScopes, createdBy, expiresAt: end };
     return { ...issued, saved: await saveKey(dataRoot, kept).catch((error) => giveBack(issued.keyId, error)) };
   }
@@ -77,7 +74,7 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
     async revokeAppKey(keyId, { by, reason }) {
       const reply = channel.configured ? await revokeAtData(keyId, reason || 'market_revoke') : null;
       // only the service's own word counts: behind a wrong address a page may answer, and the key would live on
-      const isUnknown = reply?.status === 404 && reply.json.reason === 'key_not_found';
+      const isUnknown = reply?.status === 404 && reply.json?.reason === 'key_not_found';
       if (reply && !reply.ok && !isUnknown) throw refusedByData(reply, 'revoke_failed', '数据服务吊销失败');
       const record = await markRevoked(dataRoot, keyId, { by, reason }).catch((error) => {
         if (!reply?.ok) throw error;
@@ -90,11 +87,9 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
       const own = listKeys(dataRoot, filter);
       const known = new Set(own.map(({ keyId }) => keyId));
       const found = await keysAtData(channel, filter);
-      const others = (found ?? []).filter(({ keyId }) => !known.has(String(keyId)));
+      const others = (found ?? []).filter(({ keyId }) => !known.has(keyId));
       const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }));
-      const keys = [...own, ...(shown as unknown as AppKeyRecord[])].sort(
-        newestFirst(({ createdAt }) => String(createdAt ?? '')),
-      );
+      const keys: AppKeyRecord[] = [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
       return { keys, incomplete: found === null };
     },
   };
@@ -111,12 +106,11 @@ function requireVault(dataRoot: string): void {
 }
 
 /** Null when it doesn't tell: the market's own keys can be managed without it. */
-async function keysAtData(channel: DataChannel, filter: KeyFilter): Promise<Record<string, unknown>[] | null> {
+async function keysAtData(channel: DataChannel, filter: KeyFilter): Promise<PublicKeyView[] | null> {
   if (!channel.configured) return [];
-  const query = new URLSearchParams(Object.entries(filter).filter(([, value]) => value)).toString();
   try {
-    const { ok, data } = await channel.dataAdminFetch(`/data/v1/keys${query && `?${query}`}`);
-    return ok && Array.isArray(data.keys) ? recordsIn(data.keys) : null;
+    const { data } = await channel.ask(calls.listKeys, {}, filter);
+    return data && Array.isArray(data.keys) ? data.keys : null;
   } catch (error) {
     if (error instanceof Refusal) return null;
     throw error;

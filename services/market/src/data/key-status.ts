@@ -1,6 +1,6 @@
 import { Refusal } from '#common';
 import type { AppGrantSummary, AppKeyRequest, AppKeyState, AppKeySummary, AppKeyWarning } from '#contracts/app-keys';
-import type { KeyValidation } from '#contracts/data-service';
+import { type KeyValidation, validateKey } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
 import { describeScopes } from '#dataauth';
 import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
@@ -66,9 +66,8 @@ async function confirmed(
 ): Promise<KeyStanding> {
   if (!channel.configured) return unconfirmed(candidate, 'unknown', 'data_not_configured');
   try {
-    const place = `/data/v1/keys/${encodeURIComponent(candidate.keyId)}?appId=${encodeURIComponent(appId)}`;
-    const reply = await channel.dataAdminFetch(place);
-    if (reply.ok) return standingOf(reply.data as Partial<KeyValidation>, candidate, noted);
+    const reply = await channel.ask(validateKey, { keyId: candidate.keyId }, { appId });
+    if (reply.ok) return standingOf(reply.data, candidate, noted);
     return unconfirmed(candidate, 'unknown', reply.status === 404 ? 'key_not_found_in_data' : 'data_check_failed');
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;

@@ -1,4 +1,5 @@
 import { Refusal, textOf } from '#common';
+import { type DataToken, exchangeKey } from '#contracts/data-service';
 import { RelayedRefusal } from '#server';
 import { activeKeyForApp } from '../appkeys.ts';
 import type { DataKeyChecks } from '../apps/review/data-keys.ts';
@@ -11,7 +12,7 @@ export async function dataTokenFor(
   { dataChannel, keyChecks }: { dataChannel: DataChannel; keyChecks: DataKeyChecks },
   appId: string,
   { keyId: named, ttlSec }: { keyId?: unknown; ttlSec?: unknown },
-): Promise<Record<string, unknown>> {
+): Promise<DataToken> {
   const keyId = textOf(named) || (await declaredKey(dataRoot, appId)) || activeKeyForApp(dataRoot, appId)?.keyId;
   if (!keyId) {
     const advice = '（先在市场后台「应用 KEY」签发，并在清单里写 dataKeyId）';
@@ -19,10 +20,10 @@ export async function dataTokenFor(
   }
   const { ok, reason, message } = await keyChecks.validateDataKey(appId, keyId);
   if (!ok) throw new RelayedRefusal(403, reason || 'key_invalid', message || '应用 KEY 不可用');
-  const body = { keyId, ...(ttlSec ? { ttlSec } : {}) };
-  const reply = await dataChannel.dataAdminFetch('/data/v1/token', { method: 'POST', body });
-  if (!reply.ok || reply.status !== 200) throw refusedByData(reply, 'token_failed', '数据服务未签发 token');
-  return { appId, ...reply.data };
+  const wanted = { keyId, ...(ttlSec ? { ttlSec: ttlSec as number } : {}) }; // the data service checks it
+  const reply = await dataChannel.ask(exchangeKey, {}, wanted);
+  if (!reply.ok) throw refusedByData(reply, 'token_failed', '数据服务未签发 token');
+  return Object.assign({ appId }, reply.data);
 }
 
 /** The key that the app's published version names, or its latest one. */

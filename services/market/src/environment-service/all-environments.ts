@@ -1,5 +1,5 @@
 import { asRecord, recordsIn } from '#common';
-import type { PublicVm } from '#contracts/environments';
+import { listVms, type PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
 import type { EnvironmentClient, EnvironmentReply } from './client.ts';
 
@@ -11,7 +11,7 @@ export async function readEnvironments(
   environments: Pick<EnvironmentClient, 'read'>,
   limitMs = ENV_TIMEOUT_MS,
 ): Promise<EnvironmentReply<PublicVm[]>> {
-  const reply = await environments.read('/env/vms', limitMs);
+  const reply = await environments.read(listVms, {}, {}, limitMs);
   if (!reply.ok) return { ...reply, data: null };
   const { vms } = asRecord(reply.data);
   if (!Array.isArray(vms)) return { ...reply, ok: false, status: 0, data: null, reason: 'env_bad_payload' };

@@ -1,4 +1,5 @@
 import { asRecord, type FetchResult, fetchJson, textOf, transfer } from '#common';
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import { serviceTokenHeaders, type Upstream } from '../settings.ts';
 
@@ -23,18 +24,20 @@ export interface EnvironmentReply<T> {
   timedOut: boolean;
 }
 
+type Ask = <Sent, Given>(
+  call: Call<Sent, Given>,
+  values?: PathValues,
+  sent?: Sent,
+  limitMs?: number,
+) => Promise<EnvironmentReply<Given>>;
+
 /** The way to the environment service. It never throws, and its token goes nowhere else. */
 export interface EnvironmentClient {
   configured: boolean;
   /** Short: pages wait for it. */
-  read<T>(path: string, limitMs?: number): Promise<EnvironmentReply<T>>;
+  read: Ask;
   /** Work on environments, which may take minutes. Nobody else's hanging up ends it. */
-  change<T>(
-    method: 'POST' | 'PATCH' | 'DELETE',
-    path: string,
-    body?: unknown,
-    limitMs?: number,
-  ): Promise<EnvironmentReply<T>>;
+  change: Ask;
 }
 
 export function createEnvironmentClient({ base, token }: Upstream): EnvironmentClient {
@@ -54,7 +57,7 @@ export function createEnvironmentClient({ base, token }: Upstream): EnvironmentC
     }
     const { ok, status } = reply;
     if (ok ? reply.json === undefined : status < 400) return none('env_bad_payload', '环境服务的回复无法识别');
-    const data = ('data' in json ? json.data : ok ? reply.json : null) as T | null;
+    const data = ('data' in json ? json.data : ok ? json : null) as T | null;
     const message = redact(textOf(json.message));
     return { ok, status, data, reason: ok ? '' : reason || 'env_unreachable', message, timedOut: false };
   }
@@ -62,9 +65,14 @@ export function createEnvironmentClient({ base, token }: Upstream): EnvironmentC
   return {
     configured: base !== '',
     // no redirect is followed: the token is for this one address
-    read: (path, timeoutMs = READ_MS) => ask(() => fetchJson(base + path, { headers, timeoutMs, redirect: 'manual' })),
-    change: (method, path, body, silenceMs = ENVIRONMENT_WORK_MS.server) =>
-      ask(() => transfer(base + path, { method, headers, body, silenceMs })),
+    read(call, values = {}, sent, timeoutMs = READ_MS) {
+      const { address, ...how } = requestOf(call, values, sent);
+      return ask(() => fetchJson(base + address, { ...how, headers, timeoutMs, redirect: 'manual' }));
+    },
+    change(call, values = {}, sent, silenceMs = ENVIRONMENT_WORK_MS.server) {
+      const { address, ...how } = requestOf(call, values, sent);
+      return ask(() => transfer(base + address, { ...how, headers, silenceMs }));
+    },
   };
 }
 

@@ -1,4 +1,4 @@
-import type { PlanRecord, ReleasePlan, ReleaseStep } from '#contracts/environment-releases';
+import { type PlanRecord, type ReleasePlan, releaseToVm, runPlan } from '#contracts/environment-releases';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
 import type { PublicVm } from '#contracts/environments';
 import type { VersionMeta } from '#contracts/market-apps';
@@ -85,11 +85,9 @@ export function createDeployment(
     async deployToEnv(vmId, appId, version, meta, deployedBy) {
       const reason = skipReasonOf(meta);
       if (reason) return { skipped: true, reason, vmId };
-      const reply = await environments.change<{ entry?: string; steps?: ReleaseStep[] }>(
-        'POST',
-        `/env/vms/${encodeURIComponent(vmId)}/release`,
-        { ...deployPayload(appId, version, meta), ...(deployedBy && { deployedBy, deploySource: 'market' }) },
-      );
+      const origin = deployedBy ? { deployedBy, deploySource: 'market' } : {};
+      const payload = { ...deployPayload(appId, version, meta), ...origin };
+      const reply = await environments.change(releaseToVm, { id: vmId }, payload);
       const { ok, status, data, message } = reply;
       if (status === 0) return { ok, reason: reply.reason, message: await faultOf(reply, [vmId]), vmId };
       return { ok, status, vmId, entry: data?.entry ?? null, steps: data?.steps ?? null, message: message || null };
@@ -100,12 +98,13 @@ export function createDeployment(
       const origin = { deployedBy: `admin:${actor}`, deploySource: 'market' };
       const plan: ReleasePlan = { ...deployPayload(appId, version, meta), ...origin, ...sent };
       const limit = ENVIRONMENT_WORK_MS.server * vmIds.length; // one after another
-      const reply = await environments.change<PlanReply>('POST', '/env/release-plan', plan, limit);
+      const reply = await environments.change(runPlan, {}, plan, limit);
       if (reply.status === 0) {
         const error = environments.configured ? 'plan_failed' : reply.reason;
         return { ...sent, ok: false, error, message: await faultOf(reply, vmIds) };
       }
-      const record: Partial<PlanRecord> = reply.data?.plan ?? reply.data ?? {};
+      const { data } = reply;
+      const record: Partial<PlanRecord> = (data && 'plan' in data ? data.plan : data) ?? {};
       const tried = [record.canary, ...(record.batches ?? []).flatMap(({ results }) => results)];
       const failedAt = tried.find((one) => one?.ok === false)?.failedAt;
       return {
@@ -124,6 +123,3 @@ export function createDeployment(
     },
   };
 }
-
-/** The plan as it went; beside the steps of the first environment where that one failed. */
-type PlanReply = Partial<PlanRecord> & { plan?: PlanRecord };

@@ -1,5 +1,5 @@
 import { describeError, serial } from '#common';
-import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
+import { createVm, deleteVm, MADE_FOR_REVIEW } from '#contracts/environments';
 import type { ReviewEnvRecord } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
@@ -54,8 +54,8 @@ export function createStaging(
   }
 
   async function create(appId: string): Promise<{ envId?: string; error: string }> {
-    const wanted = { name: reviewEnvNameOf(appId), envType: 'staging', ...SIZE, purpose: '审核环境', appId };
-    const reply = await environments.change<PublicVm>('POST', '/env/vms', { ...wanted, createdBy: MADE_FOR_REVIEW });
+    const wanted = { name: reviewEnvNameOf(appId), envType: 'staging' as const, ...SIZE, purpose: '审核环境', appId };
+    const reply = await environments.change(createVm, {}, { ...wanted, createdBy: MADE_FOR_REVIEW });
     const error = reply.reason || 'create_failed';
     if (!reply.timedOut) return { envId: (reply.ok && reply.data?.id) || undefined, error };
     const found = await findReviewEnv(environments, appId); // it may have come into being all the same
@@ -64,7 +64,7 @@ export function createStaging(
 
   /** Why an environment is still there; null once it is gone. */
   async function remove(envId: string): Promise<string | null> {
-    const { ok, status, reason } = await environments.change('DELETE', `/env/vms/${encodeURIComponent(envId)}`);
+    const { ok, status, reason } = await environments.change(deleteVm, { id: envId });
     if (ok || status === 404) return null;
     return status > 0 && reason === 'env_unreachable' ? `env_delete_${status}` : reason; // it answered, but not why
   }

@@ -1,5 +1,5 @@
 import { cutUnits, Refusal, serial } from '#common';
-import type { PublicVm } from '#contracts/environments';
+import { createVm, type NewVm, type PublicVm } from '#contracts/environments';
 import { envRequestHistory } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
 import { type AppOwnership, appOwnerInfo } from '../../apps/owners.ts';
@@ -101,7 +101,7 @@ async function environmentFor(
       [vm.appId, vm.envType, vm.name, vm.purpose].join('\n') === [appId, envType, name, reason].join('\n'),
   );
   if (left) return { ...listed, data: left };
-  return environments.change('POST', '/env/vms', {
+  const wanted: NewVm = {
     name,
     cpu,
     memMB,
@@ -114,7 +114,8 @@ async function environmentFor(
     ...(app.ownerName && { ownerName: app.ownerName }),
     ...(app.ownerEmail && { ownerEmail: app.ownerEmail }),
     createdBy: cutUnits(MADE_FOR_REQUEST + actor, 80),
-  });
+  };
+  return environments.change(createVm, {}, wanted);
 }
 
 const MADE_FOR_REQUEST = 'env-request:';

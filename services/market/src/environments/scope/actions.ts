@@ -1,4 +1,7 @@
 import { Refusal } from '#common';
+import type { Call } from '#contracts/call';
+import { deployToVm } from '#contracts/environment-releases';
+import * as calls from '#contracts/environments';
 import { MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
 import { ENV_ACTIONS, type EnvAction } from '#contracts/market-environments';
 import { RelayedRefusal } from '#server';
@@ -19,6 +22,15 @@ interface EnvActions {
 export function isEnvAction(action: string): action is EnvAction {
   return ENV_ACTIONS.includes(action as EnvAction);
 }
+
+const CALLS: Record<EnvAction, Call> = {
+  start: calls.startVm,
+  stop: calls.stopVm,
+  snapshot: calls.snapshotVm,
+  rollback: calls.rollBackVm,
+  deploy: deployToVm,
+  delete: calls.deleteVm,
+};
 
 const LOST = '环境服务失去联系，操作可能已经完成：请稍后刷新列表确认';
 
@@ -53,12 +65,10 @@ export function createEnvActions(
         throw new Refusal('prod_requires_admin', '生产环境的删除/回滚只能由管理员执行');
       if (action === 'delete' && who.scope === 'own' && body.confirm !== true)
         throw new Refusal('confirm_required', '删除环境需要二次确认（confirm: true）');
-      const path = `/env/vms/${encodeURIComponent(env.id)}`;
       const deploy = action === 'deploy' ? await deployBody(who, env, body) : null;
       const { deployedBy: _, ...asked } = body; // who did it is never the caller's to say
-      const reply = await (action === 'delete'
-        ? environments.change('DELETE', path)
-        : environments.change('POST', `${path}/${action}`, deploy ?? asked));
+      const sent = action === 'delete' ? null : (deploy ?? asked);
+      const reply = await environments.change(CALLS[action], { id: env.id }, sent);
       const isGone = action === 'delete' && reply.status === 404;
       if (!reply.ok && !isGone) throw await failure(action, env, reply);
       const { appId, envType } = env;

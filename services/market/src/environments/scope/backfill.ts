@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
+import { changeVm } from '#contracts/environments';
 import { keeperIndex } from '../../apps/owners.ts';
 import { ENV_TIMEOUT_MS, readEnvironments } from '../../environment-service/all-environments.ts';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
@@ -60,8 +61,7 @@ export function createOwnerBackfill(dataRoot: string, environments: EnvironmentC
       const { ownerId, ownerName, ownerEmail, appName } = app;
       if (!dryRun) {
         const owner = { ownerId, ownerName, ownerEmail, appName };
-        const path = `/env/vms/${encodeURIComponent(envId)}`;
-        const patched = await environments.change('PATCH', path, owner, ENV_TIMEOUT_MS);
+        const patched = await environments.change(changeVm, { id: envId }, owner, ENV_TIMEOUT_MS);
         counts[patched.ok ? 'filled' : 'failed']++;
         if (!patched.ok) continue;
       }

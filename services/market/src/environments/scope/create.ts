@@ -1,5 +1,5 @@
-import { cutUnits, isAbsent, Refusal, textOf } from '#common';
-import { ENV_TYPES, type EnvType, type PublicVm } from '#contracts/environments';
+import { cutUnits, Refusal, textOf } from '#common';
+import { createVm, ENV_TYPES, type EnvType, type NewVm, type PublicVm } from '#contracts/environments';
 import { RelayedRefusal } from '#server';
 import { keeperIndex } from '../../apps/owners.ts';
 import { unknownApp } from '../../apps/store/known-app.ts';
@@ -21,11 +21,9 @@ export async function createEnvironment(
   const envType = typeFrom(body);
   const { appName, ownerId, ownerName, ownerEmail } = app;
   const hostId = textOf(body.hostId);
-  const reply = await environments.change<PublicVm>('POST', '/env/vms', {
+  const wanted: NewVm = {
     name: cutUnits(textOf(body.name) || `${appName}-${envType}`, 60),
-    cpu: isAbsent(body.cpu) ? 1 : body.cpu,
-    memMB: isAbsent(body.memMB) ? 512 : body.memMB,
-    diskGB: isAbsent(body.diskGB) ? 10 : body.diskGB,
+    ...sizeIn(body),
     purpose: cutUnits(textOf(body.purpose), 200),
     appId,
     appName,
@@ -36,7 +34,8 @@ export async function createEnvironment(
     ...(envType === 'prod' && { confirmProd: true }),
     createdBy: `admin:${actor}`,
     ...(hostId && { hostId }),
-  });
+  };
+  const reply = await environments.change(createVm, {}, wanted);
   if (!reply.ok) {
     const isOff = reply.reason === 'env_not_configured';
     const message = reply.status || isOff ? reply.message : '环境服务没有答复，请刷新列表确认是否已创建';
@@ -55,4 +54,10 @@ function typeFrom(body: Record<string, unknown>): EnvType {
   if (envType === 'prod' && body.confirmProd !== true)
     throw new Refusal('prod_confirm_required', '创建生产环境必须二次确认（confirmProd: true）');
   return envType;
+}
+
+/** What is named goes on as it is: the environment service checks it. */
+function sizeIn({ cpu, memMB, diskGB }: Record<string, unknown>) {
+  const named = { cpu: cpu ?? 1, memMB: memMB ?? 512, diskGB: diskGB ?? 10 };
+  return named as Record<keyof typeof named, number>;
 }

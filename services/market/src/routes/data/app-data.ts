@@ -1,7 +1,8 @@
 import { asRecord, Refusal } from '#common';
 import { appKeyStanding } from '#contracts/app-keys';
+import { appDataToken } from '#contracts/data-service';
 import { isValidAppId } from '#contracts/manifest';
-import { answer, type RouteSpec, route, serve } from '#server';
+import { answer, type RouteSpec, serve } from '#server';
 import * as requests from '../../app-key-requests.ts';
 import { keyStanding } from '../../data/key-status.ts';
 import { dataTokenFor } from '../../data/token.ts';
@@ -28,12 +29,12 @@ export function appDataRoutes({ settings, identities, dataChannel, keyChecks }: 
       const data = { appId, status, ...ids, key, grant, request, requests: asked, warnings, checkedAt };
       return answer({ headers: { 'cache-control': 'no-store' }, data });
     }),
-    route('POST', '/market/api/v1/apps/:appId/data-token', {}, async (ctx) => {
+    serve(appDataToken, {}, async (ctx) => {
       if (!identities.isAdmin(ctx) && !(await identities.accountOf(ctx))) {
         throw new Refusal('unauthorized', '请先登录Tarnello 账号（或由管理员调用）');
       }
       dataChannel.requireConfigured();
-      return dataTokenFor(dataRoot, { dataChannel, keyChecks }, ctx.params.appId!, asRecord(ctx.body));
+      return dataTokenFor(dataRoot, { dataChannel, keyChecks }, ctx.params.appId, asRecord(ctx.body));
     }),
   ];
 }
