@@ -142,11 +142,17 @@ export interface PluginMarketView {
 /** The plugins of this client, with whether each takes part in the next turn. */
 export const pluginLibrary = call<null, PluginLibrary>('GET', '/plugins');
 
+/** Whether a plugin takes part in the next turn. `actor` says who asks, where nobody is signed in. */
+export interface PluginSwitch {
+  enabled: boolean;
+  actor?: string;
+}
+
 /** `audit`: the change was written down. */
-export const switchPlugin = call<
-  { enabled: boolean; actor?: string },
-  { plugin: PluginSummary | null; enabled: boolean; audit: boolean }
->('PUT', '/plugins/:id');
+export const switchPlugin = call<PluginSwitch, { plugin: PluginSummary | null; enabled: boolean; audit: boolean }>(
+  'PUT',
+  '/plugins/:id',
+);
 
 /** What the plugin market offers. */
 export const pluginCatalogue = call<null, PluginMarketView>('GET', '/plugin-market/index');

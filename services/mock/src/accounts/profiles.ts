@@ -1,6 +1,7 @@
 import { asRecord, Refusal, serial, textOf, withoutSlash } from '#common';
 import type { DataKeyCheck } from '#contracts/accounts';
-import type { ServiceProfile, ServicesPublicView } from '#contracts/services';
+import type { Unchecked } from '#contracts/call';
+import type { ProfilesChange, ServiceProfile, ServicesPublicView } from '#contracts/services';
 import {
   activeServiceProfile,
   deleteServiceProfile,
@@ -28,7 +29,7 @@ const FAULTS = {
 type Fault = keyof typeof FAULTS;
 
 /** A request as it came. A field that is absent keeps what is stored. */
-type Given = Record<string, unknown>;
+type Given = Unchecked<ProfilesChange> & { requireKey?: unknown };
 
 const NAME = /^[a-z0-9][a-z0-9-]{1,30}$/i;
 const BASE = /^https?:\/\/[^/\s]/i;
@@ -109,7 +110,9 @@ function foundationOf(name: string): ServiceProfile {
 
 /** Keys and the environment token change only when one is sent: the page never sees them, so it sends them empty. */
 function merge(given: Given, name: string, stored?: ServiceProfile): ServiceProfile {
-  const [data, center, env] = [asRecord(given.data), asRecord(given.center), asRecord(given.env)];
+  const data: Unchecked<ServiceProfile['data']> = asRecord(given.data);
+  const center: Unchecked<ServiceProfile['center']> = asRecord(given.center);
+  const env: Unchecked<ServiceProfile['env']> = asRecord(given.env);
   return {
     environmentId: sentOr(given.environmentId, name),
     systemKeyId: sentOr(given.systemKeyId, stored?.systemKeyId),

@@ -1,4 +1,5 @@
 import { asRecord, installRoot, Refusal, textOf } from '#common';
+import type { Unchecked } from '#contracts/call';
 import * as calls from '#contracts/plugins';
 import { DEFAULT_MODE, pluginDetail, writeEnabled } from '#runtime';
 import { type RouteContext, route, routeGroup, serve } from '#server';
@@ -20,7 +21,7 @@ function showPlugin({ req, params }: RouteContext) {
 }
 
 function switchPlugin({ req, body, query, params }: RouteContext) {
-  const { enabled, actor } = asRecord(body);
+  const { enabled, actor }: Unchecked<calls.PluginSwitch> = asRecord(body);
   if (typeof enabled !== 'boolean') throw new Refusal('bad_body', undefined, { detail: 'enabled 必须是布尔值' });
   const account = currentAccount(req);
   // Without any sign-in there is one user of this machine, and the global set is theirs.

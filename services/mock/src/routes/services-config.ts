@@ -1,4 +1,5 @@
 import { asRecord, textOf } from '#common';
+import type { Unchecked } from '#contracts/call';
 import * as calls from '#contracts/services';
 import { servicesFile, servicesPublicView } from '#profile';
 import { type Answer, answer, type RouteContext, routeGroup, serve } from '#server';
@@ -15,7 +16,7 @@ export const routes = routeGroup({ envelope: featureForm }, [
 ]);
 
 async function changeServices({ body }: Pick<RouteContext, 'body'>): Promise<Answer<never>> {
-  const given = asRecord(body);
+  const given: Unchecked<calls.ProfilesChange> = asRecord(body);
   const action = textOf(given.action).toLowerCase();
   if (action === 'switch' || action === 'delete') {
     const name = textOf(given.name);

@@ -1,5 +1,6 @@
 import { anyRecord, documentStore, installPath, maskSecret, Refusal, textOf } from '#common';
-import type { ConnectionTest, RuntimeSettings } from '#contracts/settings';
+import type { Unchecked } from '#contracts/call';
+import type { ConnectionTest, RuntimeChange, RuntimeSettings } from '#contracts/settings';
 import { damageOf } from './damage.ts';
 import { DEFAULT_MODEL, modelFile, settingsKey } from './model-file.ts';
 import { tryModel } from './model-trial.ts';
@@ -35,9 +36,9 @@ export function runtimeSettings(): RuntimeSettings {
 }
 
 /** Changes the fields that are given and leaves the others. They hold from the next turn on. */
-export function saveRuntimeSettings(given: Record<string, unknown>): RuntimeSettings {
+export function saveRuntimeSettings(given: Unchecked<RuntimeChange>): RuntimeSettings {
   modelFile().changeNow((document) => {
-    for (const field of ['provider', 'model', 'apiKey', 'baseUrl']) {
+    for (const field of ['provider', 'model', 'apiKey', 'baseUrl'] as const) {
       // No program can be started with a NUL in its environment, and the error would repeat the key.
       if (given[field] !== undefined) document[field] = textOf(given[field]).replaceAll('\0', '');
     }

@@ -1,5 +1,12 @@
 import { cutUnits, describeError, isRecord, Refusal, textOf } from '#common';
-import { WEB_CHAT_CONTEXT, type WebChatAnswer, type WebChatEntry, type WebChatPlace } from '#contracts/web-chat';
+import type { Unchecked } from '#contracts/call';
+import {
+  WEB_CHAT_CONTEXT,
+  type WebChatAnswer,
+  type WebChatEntry,
+  type WebChatPlace,
+  type WebChatRequest,
+} from '#contracts/web-chat';
 import { type HistoryStore, isValidSessionId, newSessionId, titleFromText } from '../history-store.ts';
 import type { ModelSettings } from '../settings.ts';
 import { historyFor } from './history.ts';
@@ -17,7 +24,7 @@ type TurnOutcome = { place: WebChatPlace } & ({ answer: WebChatAnswer } | { faul
 
 /** What a page sent as a turn; one without a conversation begins one. */
 export function checkedTurn(body: unknown): Turn {
-  const { messages = [], sessionId } = isRecord(body) ? body : {};
+  const { messages = [], sessionId }: Unchecked<WebChatRequest> = isRecord(body) ? body : {};
   if (!Array.isArray(messages) || !messages.length || messages.length > MOST_MESSAGES || !messages.every(isEntry)) {
     throw new Refusal('bad_messages', `messages 需为 1–${MOST_MESSAGES} 条 {role, content}`);
   }

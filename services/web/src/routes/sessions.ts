@@ -31,7 +31,8 @@ export const sessionRoutes: RouteSpec[] = [
   serve(calls.readWebChat, { caller: session }, async ({ caller: { store, id } }) => {
     const answering = isAnswering(id); // first: an answer that ends meanwhile is looked for once more, never missed
     const found = await withHistory('history_read_failed', '读取会话失败', () => store.getSession(id));
-    return found ? { ...found, ...(answering && { answering }) } : notThere();
+    if (!found) return notThere();
+    return { ...found, answering: answering || undefined } satisfies calls.WebChatConversation;
   }),
   serve(calls.deleteWebChat, { caller: session }, async ({ caller: { store, id } }) => {
     const { deleted } = await withHistory('history_write_failed', '删除会话失败', () => store.deleteSession(id));
