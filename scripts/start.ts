@@ -1,12 +1,10 @@
 // npm start: builds the pages, runs the local gateway and the page server, and stops both on Ctrl+C.
 // npm start -- --demo: the same with imitated pumps, to try everything without equipment.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import fs from 'node:fs';
 import path from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { codeRoot, describeError, fetchJson, installPath, isPortFree, killTree } from '#common';
+import { codeRoot, describeError, endInOrder, fetchJson, installPath, isPortFree } from '#common';
 import { buildPages } from './build-pages.ts';
 import { startDemo } from './lib/demo.ts';
 import { gatewayDefaults } from './lib/gateway-defaults.ts';
@@ -28,7 +26,6 @@ const env: NodeJS.ProcessEnv = {
   ...(demo && (await startDemo(gateway))),
 };
 
-const END_LIMIT_MS = 5000;
 const children = [run('services/mock/src/server.ts', 'gateway'), run('scripts/serve-web.ts', 'page-server')];
 let stopping = false;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => stop(0));
@@ -98,11 +95,7 @@ function run(script: string, name: string): ChildProcess {
 async function stop(code: number): Promise<void> {
   if (stopping) return;
   stopping = true;
-  const left = children.filter((child) => child.exitCode === null && child.signalCode === null);
-  const ended = Promise.all(left.map((child) => once(child, 'exit')));
-  for (const child of left) if (child.connected) child.disconnect();
-  await Promise.race([ended, wait(END_LIMIT_MS)]);
-  for (const child of left) killTree(child);
+  await endInOrder(children);
   process.exit(code);
 }
 

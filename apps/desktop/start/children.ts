@@ -1,7 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
-import { codeRoot, killTree } from '#common';
+import { codeRoot, endInOrder, killTree } from '#common';
 import { resolveNode } from '#runtime';
 
 export type Log = (...words: unknown[]) => void;
@@ -15,27 +13,19 @@ export interface Children {
   end(): Promise<void>;
 }
 
-const END_LIMIT_MS = 5000;
-
 export function createChildren(log: Log): Children {
   const running = new Set<ChildProcess>();
-  const killChildren = () => {
-    for (const child of running) killTree(child, 'SIGTERM');
-    running.clear();
-  };
   return {
     start(entry, args, env) {
       const child = startChild(entry, args, env, log);
       running.add(child);
       child.once('exit', () => running.delete(child));
     },
-    killChildren,
-    async end() {
-      const ended = [...running].map((child) => once(child, 'exit'));
-      for (const child of running) if (child.connected) child.disconnect();
-      await Promise.race([Promise.all(ended), wait(END_LIMIT_MS, undefined, { ref: false })]);
-      killChildren();
+    killChildren() {
+      for (const child of running) killTree(child, 'SIGTERM');
+      running.clear();
     },
+    end: () => endInOrder(running),
   };
 }
 

@@ -11,6 +11,7 @@ import {
   cutPoints,
   cutUnits,
   eachTextLineBackwards,
+  endInOrder,
   isAlive,
   isInside,
   killTree,
@@ -146,6 +147,17 @@ test('a child has ended with its own process, whatever it left running', needs('
   const result = await runChild('sh', ['-c', 'sleep 60 & echo $!'], { timeoutMs: 20_000 });
   assert.deepEqual([result.ok, result.timedOut], [true, false]);
   assert.equal(process.kill(Number(result.stdout)), true);
+});
+
+test('a child ends in order when nobody holds the line to it, and who has ended is awaited no more', async () => {
+  const start = (code: string) =>
+    spawn(process.execPath, ['-e', code], { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
+  const gone = start('process.exit()');
+  await once(gone, 'exit');
+  const child = start("process.on('disconnect', () => process.exit(3)); console.log('ready')");
+  await once(child.stdout!, 'data');
+  await endInOrder([gone, child]);
+  assert.equal(child.exitCode, 3);
 });
 
 test('a process that has ended is not alive, also when nobody asked yet how it ended', needs('sh'), async (t) => {

@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import type { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from './text.ts';
 
 export interface ChildOptions {
@@ -143,6 +145,20 @@ export function killTree(
   } catch {
     child.kill(signal);
   }
+}
+
+const END_LIMIT_MS = 5000;
+
+/**
+ * Lets children end in order: the end of the channel to them asks for it, also on Windows, which has no signal for that.
+ * Those that take longer are killed.
+ */
+export async function endInOrder(children: Iterable<ChildProcess>): Promise<void> {
+  const left = [...children].filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null);
+  const ended = Promise.all(left.map((child) => once(child, 'exit')));
+  for (const child of left) if (child.connected) child.disconnect();
+  await Promise.race([ended, wait(END_LIMIT_MS, undefined, { ref: false })]);
+  for (const child of left) killTree(child);
 }
 
 /** Whether a process runs, whoever owns it. */
