@@ -13,7 +13,6 @@ declare global {
  */
 export const signedOn = Boolean(window.__DAVUDOV_SSO__);
 
-const MARKET = '/market/api/v1';
 const DATA = signedOn ? '/market/data-admin/v1' : '/data/v1';
 const DIRECT = /^\/data\/v1/;
 const TOKEN = 'data-admin-token';
@@ -45,8 +44,10 @@ interface CallOptions extends RequestOptions {
   allow401?: boolean;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: the caller names what it expects
-export async function request<T = any>(url: string, { allow401, ...options }: CallOptions = {}): Promise<T> {
+type Manner = Omit<CallOptions, 'method' | 'body'>;
+
+// biome-ignore lint/suspicious/noExplicitAny: whoever asks by a declared call knows what it gives
+async function request<T = any>(url: string, { allow401, ...options }: CallOptions = {}): Promise<T> {
   const headers = { ...tokenHeader(), ...options.headers };
   const { status, body, message } = await send(url, { timeoutMs: LIMIT_MS, ...options, headers });
   if (status >= 200 && status < 300) return body;
@@ -54,10 +55,17 @@ export async function request<T = any>(url: string, { allow401, ...options }: Ca
   throw new ApiError(message || body?.reason || body?.error || `HTTP ${status}`, status, body);
 }
 
-/** A call to the market, which knows who approves and what the apps are called. */
-// biome-ignore lint/suspicious/noExplicitAny: see `request`
-export function marketApi<T = any>(path: string, options?: CallOptions): Promise<T> {
-  return request(MARKET + path, options);
+/** A call to the market, which knows who approves and what the apps are called. Some replies are the data service's. */
+export async function askMarket<Sent, Given>(
+  call: Call<Sent, Given>,
+  values: PathValues = {},
+  sent?: Sent,
+  options?: Manner,
+): Promise<Given> {
+  const { address, ...how } = requestOf(call, values, sent);
+  const reply = await request(address, { ...options, ...how });
+  if (reply?.code) throw new ApiError(reply.message || reply.reason || '操作失败', reply.code, reply);
+  return reply?.data ?? reply;
 }
 
 /** A call to the data service; gives what its reply is about. */
@@ -65,7 +73,7 @@ export async function askData<Sent, Given>(
   call: Call<Sent, Given>,
   values: PathValues = {},
   sent?: Sent,
-  options?: Omit<CallOptions, 'method' | 'body'>,
+  options?: Manner,
 ): Promise<Given> {
   const { address, ...how } = requestOf(call, values, sent);
   const reply = await request(address.replace(DIRECT, DATA), { ...options, ...how });

@@ -1,7 +1,8 @@
 import { html, type TemplateResult } from 'lit';
-import { type DataServiceHealth, dataServiceHealth } from '#contracts/data-service';
+import { type DataServiceHealth, dataApprover, dataServiceHealth } from '#contracts/data-service';
+import { consoleSignOut, signOut as endAccount } from '#contracts/market-people';
 import { whileBusy } from '#kit';
-import { ApiError, adminToken, askData, forgetToken, keepToken, marketApi, signedOn } from './api.ts';
+import { ApiError, adminToken, askData, askMarket, forgetToken, keepToken, signedOn } from './api.ts';
 import { toast } from './say.ts';
 
 export interface Header {
@@ -35,16 +36,13 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
       forgetToken();
       return refreshAll();
     }
-    const ends = ['/users/logout', '/console/logout'].map((path) =>
-      marketApi(path, { method: 'POST', allow401: true }),
-    );
+    const ends = [endAccount, consoleSignOut].map((end) => askMarket(end, {}, null, { allow401: true }));
     await Promise.allSettled(ends);
     location.assign('/data/admin/login');
   }
   async function nameOfApprover(): Promise<string> {
     try {
-      const { actor } = await marketApi<{ actor?: { name?: string; roleLabel?: string } }>('/data-approval/me');
-      const { name, roleLabel } = actor ?? {};
+      const { name, roleLabel } = (await askMarket(dataApprover)).actor;
       return `已登录：${name || '审批人'}${roleLabel ? `（${roleLabel}）` : ''}`;
     } catch (fault) {
       if ((fault as ApiError).refused) return identity;

@@ -1,8 +1,8 @@
 import { plainLine } from '#common/text';
 import type { DataScope } from '#contracts/dataauth';
+import { publicApp } from '#contracts/market-apps';
 import { DEVICE_TYPE_NAMES, SYSTEM_NAMES } from '#contracts/system-names';
-import { request } from '#kit';
-import { signedOn } from '../api.ts';
+import { askMarket, signedOn } from '../api.ts';
 
 const CONTROL = '控制下发';
 const DOMAINS: Record<string, string> = {
@@ -47,6 +47,6 @@ export function appName(appId: string): Promise<string> {
 
 /** An app that may not be seen says nothing about the login. */
 async function nameAtMarket(appId: string): Promise<string> {
-  const { ok, body } = await request(`/market/api/v1/apps/${encodeURIComponent(appId)}`);
-  return (ok && body?.name) || appId;
+  const found = await askMarket(publicApp, { appId }, null, { allow401: true }).catch(() => null);
+  return found?.name || appId;
 }

@@ -1,7 +1,8 @@
 import type { AppKeyRequest } from '#contracts/app-keys';
+import * as keys from '#contracts/app-keys';
 import { approveRequest, type DataRequest, listRequests, rejectRequest } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
-import { ApiError, askData, marketApi, signedOn } from '../api.ts';
+import { type ApiError, askData, askMarket, signedOn } from '../api.ts';
 import { appName, domainName, systemName } from './names.ts';
 
 /**
@@ -70,17 +71,15 @@ export async function handledRows(): Promise<HandledRow[]> {
 
 /** Approves a request; an app's gives the id of its new key. */
 export async function approve({ kind, id }: PendingItem): Promise<string> {
-  const path = `/${encodeURIComponent(id)}/approve`;
-  if (kind === 'app') return (await decideAtMarket(`/app-key-requests${path}`)).keyId ?? '';
-  if (signedOn) await decideAtMarket(`/data-requests${path}`);
+  if (kind === 'app') return (await askMarket(keys.approveKeyRequest, { id })).keyId ?? '';
+  if (signedOn) await askMarket(keys.approveDataRequest, { id });
   else await askData(approveRequest, { id }, { actor: ACTOR });
   return '';
 }
 
 export async function reject({ kind, id }: PendingItem, reason: string): Promise<void> {
-  const path = `/${encodeURIComponent(id)}/reject`;
-  if (kind === 'app') await decideAtMarket(`/app-key-requests${path}`, { reason });
-  else if (signedOn) await decideAtMarket(`/data-requests${path}`, { reason });
+  if (kind === 'app') await askMarket(keys.rejectKeyRequest, { id }, { reason });
+  else if (signedOn) await askMarket(keys.rejectDataRequest, { id }, { reason });
   else await askData(rejectRequest, { id }, { actor: ACTOR, reason });
 }
 
@@ -91,24 +90,11 @@ function parseTime(time: string | number | null | undefined): number {
 
 async function appRequests(status: 'pending' | 'all'): Promise<AppKeyRequest[]> {
   if (!signedOn) return [];
-  return (await marketApi(`/app-key-requests?status=${status}`)).requests ?? [];
+  return (await askMarket(keys.listKeyRequests, {}, { status })).requests;
 }
 
 async function userRequests(): Promise<DataRequest[]> {
-  if (!signedOn) return (await askData(listRequests)).requests;
-  const reply = unlessRefused(await marketApi('/data-requests'), '加载数据申请失败');
-  return reply.data?.requests ?? reply.requests ?? [];
-}
-
-async function decideAtMarket(path: string, words: { reason?: string } = {}) {
-  return unlessRefused(await marketApi(path, { body: words }), '操作失败');
-}
-
-/** The market hands on what the data service said, which may be a refusal. */
-// biome-ignore lint/suspicious/noExplicitAny: both services answer here
-function unlessRefused(reply: any, what: string) {
-  if (reply?.code) throw new ApiError(reply.message || reply.reason || what, reply.code, reply);
-  return reply ?? {};
+  return (await (signedOn ? askMarket(keys.listDataRequests) : askData(listRequests))).requests;
 }
 
 function appItem(one: AppKeyRequest): Omit<PendingItem, 'appLabel'> {

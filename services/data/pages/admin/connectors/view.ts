@@ -1,11 +1,11 @@
 import { html, nothing } from 'lit';
 import type { ProbeResult } from '#contracts/connector-health';
 import type { CatalogEntry } from '#contracts/data-service';
-import { dayAndTime, facts, type View, whileBusy } from '#kit';
+import { dayAndTime, facts, titled, type View, whileBusy } from '#kit';
 import type { ApiError } from '../api.ts';
 import { type List, list } from '../list.ts';
 import { toast } from '../say.ts';
-import { titled } from '../section.ts';
+
 import type { ConnectorData, Connectors } from './data.ts';
 import { maintenanceLink, showStop } from './dialogs.ts';
 import { connectorLine, type Line, referenceLines } from './lines.ts';
@@ -91,7 +91,7 @@ export function connectors(source: Connectors, catalog: List<CatalogEntry>, redr
     draw: () =>
       titled({
         title: '连接器',
-        note: '类型 / 驱动 / 目标地址 / 健康与最近心跳；配置只读，凭据在环境/工程配置里维护。',
+        hint: '类型 / 驱动 / 目标地址 / 健康与最近心跳；配置只读，凭据在环境/工程配置里维护。',
         tools: html`
           ${maintenanceLink('去环境/工程配置维护 ↗')}
           <button type="button" @click=${whileBusy(reload)}>刷新</button>`,

@@ -1,11 +1,11 @@
 import { html } from 'lit';
 import type { CatalogEntry } from '#contracts/data-service';
-import { goTo, statusTag, type View, whileBusy } from '#kit';
+import { goTo, statusTag, titled, type View, whileBusy } from '#kit';
 import type { Connectors } from '../connectors/data.ts';
 import type { Reloaded } from '../connectors/view.ts';
 import { type List, list } from '../list.ts';
 import { attempt } from '../say.ts';
-import { titled } from '../section.ts';
+
 import { draftForm } from './draft.ts';
 import { syncRecords } from './records.ts';
 import { type Source, sourcesOf } from './sources.ts';
@@ -77,19 +77,19 @@ export function ingest(connectors: Connectors, catalog: List<CatalogEntry>): Vie
     draw: () => html`
       ${titled({
         title: '接入源清单',
-        note: '设备、物模与实时点的接入状态；数据来自连接器健康探测，不在这里改配置。',
+        hint: '设备、物模与实时点的接入状态；数据来自连接器健康探测，不在这里改配置。',
         tools: refresh(reload),
         content: sources.element,
       })}
       ${titled({
         title: '同步与失败记录',
-        note: '最近 50 条，包含能力调用与目录/连接器变更审计。',
+        hint: '最近 50 条，包含能力调用与目录/连接器变更审计。',
         tools: refresh(() => records.load().catch(() => {})),
         content: records.element,
       })}
       ${titled({
         title: '目录管理',
-        note: '草稿 → 发布 → 下架；列表 + 页内确认',
+        hint: '草稿 → 发布 → 下架；列表 + 页内确认',
         tools: refresh(() => attempt('', catalog.load)),
         content: html`<div class="card">${draft}</div>${catalog.element}`,
       })}`,

@@ -1,10 +1,10 @@
 import { html } from 'lit';
 import { type AccessLogEntry, readAccessLog } from '#contracts/data-service';
-import { dayAndTime, whileBusy } from '#kit';
+import { dayAndTime, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { type List, list } from '../list.ts';
 import { attempt } from '../say.ts';
-import { type Section, titled } from '../section.ts';
+import type { Section } from '../section.ts';
 import { saveExport } from './export.ts';
 
 const FILTERS = [
@@ -61,7 +61,7 @@ export function accessLog(): Section {
     draw: () =>
       titled({
         title: '接口访问日志',
-        note: '谁在什么时候打了哪个接口、什么结果、多久。',
+        hint: '谁在什么时候打了哪个接口、什么结果、多久。',
         content: requests.element,
       }),
   };

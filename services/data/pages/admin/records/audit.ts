@@ -1,11 +1,11 @@
 import { html } from 'lit';
 import type { AuditEntry, AuditOutcome, ChainVerification } from '#contracts/audit';
 import { readAudit, verifyAudit } from '#contracts/data-service';
-import { dayAndTime, statusTag, type Tone, whileBusy } from '#kit';
+import { dayAndTime, statusTag, type Tone, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt } from '../say.ts';
-import { outputBox, type Section, titled } from '../section.ts';
+import { outputBox, type Section } from '../section.ts';
 import { saveExport } from './export.ts';
 
 const TONES: Record<AuditOutcome, Tone> = { success: 'ok', denied: 'bad', approval_required: 'warn', error: 'bad' };
@@ -39,7 +39,7 @@ export function auditLog(redraw: () => void): Section {
     draw: () =>
       titled({
         title: '能力审计',
-        note: '一次调用一条，含拒绝原因；导出与完整性校验。',
+        hint: '一次调用一条，含拒绝原因；导出与完整性校验。',
         tools: html`
           <button type="button" @click=${whileBusy(() => attempt('', entries.load))}>刷新</button>
           <button type="button" @click=${whileBusy(() => saveExport('audit'))}>导出 CSV</button>

@@ -1,11 +1,11 @@
 import { html } from 'lit';
 import { listGrants } from '#contracts/data-service';
 import type { DataGrant } from '#contracts/dataauth';
-import { statusTag, whileBusy } from '#kit';
+import { statusTag, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt } from '../say.ts';
-import { type Section, titled } from '../section.ts';
+import type { Section } from '../section.ts';
 
 export function grantLedger(): Section {
   const grants = list<DataGrant & { scopeText: string }>({
@@ -30,7 +30,7 @@ export function grantLedger(): Section {
     draw: () =>
       titled({
         title: '授权台账',
-        note: '应用 × 数据范围；只读。',
+        hint: '应用 × 数据范围；只读。',
         tools: html`<button type="button" @click=${refresh}>刷新</button>`,
         content: grants.element,
       }),

@@ -1,8 +1,8 @@
 import { html } from 'lit';
 import { issueKey, type KeyTerms, type NewKey } from '#contracts/data-service';
-import { form } from '#kit';
+import { form, titled } from '#kit';
 import { askData } from '../api.ts';
-import { outputBox, titled } from '../section.ts';
+import { outputBox } from '../section.ts';
 
 const SAMPLE = '[{"system":"BAS","deviceType":"pump","dataDomains":["*"],"access":"read"}]';
 
@@ -54,7 +54,7 @@ export function issueForm(redraw: () => void, issued: () => Promise<void>): () =
   return () =>
     titled({
       title: '手动签发 KEY',
-      note: '一个应用一把 KEY；KEY 里的数据范围就是它的权限',
+      hint: '一个应用一把 KEY；KEY 里的数据范围就是它的权限',
       content: html`<div class="card">${issue.element}${outputBox(output)}</div>`,
     });
 }

@@ -1,11 +1,11 @@
 import { html } from 'lit';
 import { listKeys, revokeKey } from '#contracts/data-service';
 import type { PublicKeyView } from '#contracts/dataauth';
-import { confirm, pageState, statusTag, whileBusy } from '#kit';
+import { confirm, pageState, statusTag, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { attempt, toast } from '../say.ts';
-import { type Section, titled } from '../section.ts';
+import type { Section } from '../section.ts';
 import { issueForm } from './issue-key.ts';
 
 const scopes = (names: readonly string[] | null) => (names ? names.join(', ') : '不限');
@@ -70,7 +70,7 @@ export function keyLedger(redraw: () => void): Section {
       ${issue()}
       ${titled({
         title: 'KEY 清单',
-        note: '默认只看生效中的；已吊销可展开',
+        hint: '默认只看生效中的；已吊销可展开',
         tools: html`
           <label class="row"><input type="checkbox" .checked=${withRevoked} @change=${showRevoked}>显示已吊销</label>
           <button type="button" @click=${whileBusy(reload)}>刷新</button>`,

@@ -2,11 +2,11 @@ import { html } from 'lit';
 import { plainLine } from '#common/text';
 import type { ApprovalTicket } from '#contracts/capability';
 import { approveWrite, listApprovals, rejectWrite } from '#contracts/data-service';
-import { dayAndTime, statusTag, whileBusy } from '#kit';
+import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { list } from '../list.ts';
 import { askReason, attempt } from '../say.ts';
-import { outputBox, type Section, titled } from '../section.ts';
+import { outputBox, type Section } from '../section.ts';
 
 /** Writes that apps and agents asked for. Each is carried out once, when somebody here agrees. */
 export function heldWrites(redraw: () => void): Section {
@@ -68,7 +68,7 @@ export function heldWrites(redraw: () => void): Section {
     draw: () =>
       titled({
         title: '写操作审批',
-        note: '批准即执行一次；驳回必须写意见。',
+        hint: '批准即执行一次；驳回必须写意见。',
         tools: html`<button type="button" @click=${whileBusy(() => attempt('', load))}>刷新</button>`,
         content: html`${writes.element}${outputBox(output)}`,
       }),
