@@ -1,6 +1,7 @@
 import { type Call, type PathValues, requestOf } from '#contracts/call';
+import type { deployToVm } from '#contracts/environment-releases';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
-import { type EnvOverview, envOverview, listVms, type PublicVm } from '#contracts/environments';
+import { envOverview, listVms, type rollBackVm, type snapshotVm } from '#contracts/environments';
 import { listVersions } from '#contracts/market-apps';
 import { myApps } from '#contracts/market-center-views';
 import * as calls from '#contracts/market-environments';
@@ -32,12 +33,10 @@ export const myEnvironment = (envId: string, options?: Manner) => askCentre(call
 
 /** What the environment service says of the work it has done; not all of it each time. */
 interface EnvWork {
-  env?: {
-    snapshot?: { id: string };
-    vm?: PublicVm;
-    restored?: { id: string; appVersion: string | null };
-  };
+  env?: Partial<GivenBy<typeof snapshotVm> & GivenBy<typeof rollBackVm> & GivenBy<typeof deployToVm>>;
 }
+
+type GivenBy<Asked extends Call> = NonNullable<Asked['types']>['given'];
 
 /** Starting, deploying and the like take minutes, and go on when nobody waits any more. */
 export function workOnEnvironment(
@@ -62,14 +61,10 @@ export const closeEnvRequest = (id: string, how: 'cancel' | 'abandon') =>
 export const myMarketApps = () => askCentre(myApps, {}, null, { timeoutMs: QUICK_MS });
 
 /** What all environments of the project take, and what there is. */
-export function environmentsOverview(): Promise<Reply<EnvOverview>> {
-  return request((window.DAVUDOV_ENV_API ?? '') + envOverview.path, { timeoutMs: READ_MS, cache: 'no-store' });
-}
+export const environmentsOverview = () => askEnvironments(envOverview, null, window.DAVUDOV_ENV_API);
 
 /** Where an app runs, for whoever holds the environment service's token: the page's own server adds it, if it has one. */
-export function appEnvironments(appId: string): Promise<Reply<{ vms: PublicVm[] }>> {
-  return request(requestOf(listVms, {}, { appId }).address, { timeoutMs: READ_MS, cache: 'no-store' });
-}
+export const appEnvironments = (appId: string) => askEnvironments(listVms, { appId });
 
 /** Which version of an app is online, and which one is for trying out. */
 export const appRelease = (appId: string, signal?: AbortSignal) =>
@@ -78,6 +73,10 @@ export const appRelease = (appId: string, signal?: AbortSignal) =>
 /** The newest one first. */
 export const appVersions = (appId: string, signal?: AbortSignal) =>
   askMarket(listVersions, {}, { appId }, { timeoutMs: READ_MS, signal });
+
+function askEnvironments<Sent, Given>(call: Call<Sent, Given>, sent: Sent, base = ''): Promise<Reply<Given>> {
+  return request(base + requestOf(call, {}, sent).address, { timeoutMs: READ_MS, cache: 'no-store' });
+}
 
 type Manner = Pick<RequestOptions, 'timeoutMs' | 'signal'>;
 
