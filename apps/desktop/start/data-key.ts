@@ -1,4 +1,6 @@
-import { describeError, fetchJson, textOf } from '#common';
+import { describeError, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
+import { marketBaseKey } from '#contracts/data-service';
 import { keepDataKey, marketToken, resetServicesConfig, servicesConfig } from '#profile';
 import type { Log } from './children.ts';
 
@@ -14,14 +16,15 @@ export async function claimBaseKey(log: Log): Promise<void> {
   if (data.apiKey) return publish(data.apiKey, data.base);
   const token = marketToken();
   if (!token || !center.base) return;
-  const { json } = await fetchJson(`${center.base}/market/api/v1/data/base-key`, {
-    headers: { 'x-davudov-token': token, accept: 'application/json' },
+  const headers = { 'x-davudov-token': token, accept: 'application/json' };
+  const { data: found } = await askService(center.base, marketBaseKey, {}, null, {
+    headers,
     timeoutMs: CLAIM_LIMIT_MS,
   });
-  const key = textOf(json?.key);
+  const key = textOf(found?.key);
   if (!key) return; // the pages tell the user what is missing
   try {
-    keepDataKey(key, textOf(json.environmentId));
+    keepDataKey(key, textOf(found?.environmentId));
   } catch (fault) {
     log('保存环境开发 KEY 失败（仅本次可用）:', describeError(fault));
   }

@@ -1,4 +1,7 @@
 import { fetchJson, transportCode } from '#common';
+import { dataServiceHealth } from '#contracts/data-service';
+import { envHealth } from '#contracts/environments';
+import { marketHealth } from '#contracts/market-apps';
 import type { ServiceProbe, ServicesConfig, ServicesHealth } from '#contracts/services';
 import { servicesConfig } from '#profile';
 
@@ -24,9 +27,9 @@ export function healthSettings(env = process.env): HealthSettings {
 
 export function probeTargets(config: ServicesConfig): ProbeTarget[] {
   const targets: (ProbeTarget & { base: string })[] = [
-    { name: 'data', label: '数据服务', base: config.data.base, url: `${config.data.base}/data/v1/health` },
-    { name: 'market', label: '应用市场', base: config.center.base, url: `${config.center.base}/market/api/v1/health` },
-    { name: 'env', label: '环境管理', base: config.env.base, url: `${config.env.base}/env/health` },
+    { name: 'data', label: '数据服务', base: config.data.base, url: config.data.base + dataServiceHealth.path },
+    { name: 'market', label: '应用市场', base: config.center.base, url: config.center.base + marketHealth.path },
+    { name: 'env', label: '环境管理', base: config.env.base, url: config.env.base + envHealth.path },
   ];
   return targets.filter(({ base }) => base).map(({ base, ...target }) => target);
 }

@@ -1,6 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type FetchResult, fetchJson, serial, textOf } from '#common';
+import { type FetchResult, serial, textOf } from '#common';
 import type { BaseKeyResult } from '#contracts/accounts';
+import { askService } from '#contracts/ask-service';
+import { type BaseKey, marketBaseKey } from '#contracts/data-service';
 import { activeServiceProfile, keepDataKey, servicesConfig } from '#profile';
 import * as variables from '../variables.ts';
 import { marketToken, marketUnreachable } from './market-session.ts';
@@ -28,21 +30,20 @@ export async function ensureBaseKey(force = false): Promise<BaseKeyResult> {
   if (!force && variables.dataKey('DATA_APIKEY')) return { ok: true, cached: true };
   const asked = destination();
   const { base } = servicesConfig().center;
-  const reply = await fetchJson(`${base}/market/api/v1/data/base-key`, {
-    headers: { 'x-davudov-token': token, accept: 'application/json' },
-    timeoutMs: FETCH_LIMIT_MS,
-  });
+  const headers = { 'x-davudov-token': token, accept: 'application/json' };
+  const reply = await askService(base, marketBaseKey, {}, null, { headers, timeoutMs: FETCH_LIMIT_MS });
   if (reply.error) {
     return { ok: false, status: 0, reason: 'center_unreachable', message: marketUnreachable(base, reply.detail) };
   }
-  const key = textOf(reply.json?.key);
-  if (!reply.ok || !key) return refusal(reply);
+  const { data } = reply;
+  const key = textOf(data?.key);
+  if (!data || !key) return refusal(reply);
   return changeProfiles(() => {
     // The answer may take seconds. A key of one project must not end up with another's server.
     if (destination() !== asked) {
       return { ok: false, status: 409, reason: 'profile_changed', message: '领取期间登录或工程档案已变更，请重新领取' };
     }
-    return keepKey(key, reply.json);
+    return keepKey(key, data);
   });
 }
 
@@ -78,7 +79,7 @@ function destination(): string {
   return JSON.stringify([marketToken(), profile, center.base, data.base]);
 }
 
-function refusal({ status, json }: FetchResult): BaseKeyResult {
+function refusal({ status, json }: Pick<FetchResult, 'status' | 'json'>): BaseKeyResult {
   return {
     ok: false,
     status,
@@ -87,7 +88,7 @@ function refusal({ status, json }: FetchResult): BaseKeyResult {
   };
 }
 
-function keepKey(key: string, answer: Record<string, unknown>): BaseKeyResult {
+function keepKey(key: string, answer: BaseKey): BaseKeyResult {
   const { data } = servicesConfig();
   publishDataKey(key, data.base);
   const answered = textOf(answer.environmentId);

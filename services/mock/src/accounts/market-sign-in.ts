@@ -1,4 +1,6 @@
-import { describeError, fetchJson, isRecord, textOf, withoutSlash } from '#common';
+import { describeError, isRecord, textOf, withoutSlash } from '#common';
+import { askService } from '#contracts/ask-service';
+import { endSession, exchangeCode } from '#contracts/market-people';
 import { readMarketSessionDoc, servicesConfig, writeMarketSessionDoc } from '#profile';
 import { dropAutoSession } from '../market/developer-session.ts';
 import { ensureBaseKey } from './data-key.ts';
@@ -25,19 +27,16 @@ export async function signInWithCode(code: string, { byPage = false } = {}): Pro
   if (!code) return { ok: false, message: '缺少 code' };
   const base = marketBase();
   const center = servicesConfig().center.base || base;
-  const reply = await fetchJson(`${base}/market/api/v1/sso/exchange`, {
-    body: { code },
-    timeoutMs: EXCHANGE_LIMIT_MS,
-  });
+  const reply = await askService(base, exchangeCode, {}, { code }, { timeoutMs: EXCHANGE_LIMIT_MS });
   if (reply.error) return { ok: false, message: marketUnreachable(base, reply.detail) };
-  const user = reply.json?.user;
-  if (!reply.ok || !isRecord(user))
+  if (!reply.ok || !isRecord(reply.data.user))
     return { ok: false, message: textOf(reply.json?.message) || `HTTP ${reply.status}` };
+  const { user, token } = reply.data;
   const other = byPage && otherAccount(user, center);
   if (other) return { ok: false, message: `现在登录的是 ${other}；要换账号，请先退出登录。`, kept: true };
   if (nameOf(readMarketSessionDoc()?.user) !== nameOf(user)) dropAutoSession(); // it would submit apps as somebody else
   try {
-    writeMarketSessionDoc({ user, token: textOf(reply.json.token), at: Date.now(), center });
+    writeMarketSessionDoc({ user, token: textOf(token), at: Date.now(), center });
   } catch (error) {
     return { ok: false, message: describeError(error) || '登录失败' };
   }
@@ -61,11 +60,7 @@ export function signOutOfMarket(): void {
   const base = marketBase();
   const token = base && marketTokenFor(base);
   if (token) {
-    void fetchJson(`${base}/market/api/v1/auth/logout`, {
-      method: 'POST',
-      headers: { 'x-davudov-token': token },
-      timeoutMs: 3000,
-    });
+    void askService(base, endSession, {}, null, { headers: { 'x-davudov-token': token }, timeoutMs: 3000 });
   }
   dropAutoSession();
   writeMarketSessionDoc(null);

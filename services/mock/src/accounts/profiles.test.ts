@@ -15,7 +15,7 @@ async function startDataService(t: TestContext, name = ''): Promise<Upstream> {
       const key = headers['x-data-api-key'];
       if (key === 'qzkey_revoked') return { status: 403, body: { reason: 'key_revoked', message: 'KEY 已被吊销' } };
       if (key === 'qzkey_new') return { status: 404, body: { reason: 'no_grant', message: '还没有数据授权' } };
-      return { body: { data: { appId: 'demo', environmentId: 'site' } } };
+      return { body: { code: 0, data: { appId: 'demo', environmentId: 'site' } } };
     },
   });
 }

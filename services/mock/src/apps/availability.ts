@@ -1,5 +1,7 @@
-import { fetchJson, Refusal, textOf } from '#common';
+import { Refusal, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
 import { isValidAppId } from '#contracts/manifest';
+import { publicApp } from '#contracts/market-apps';
 import { marketBase, silenceOf } from '../market/base.ts';
 import { ensureDevSession } from '../market/developer-sign-in.ts';
 import { ownApps } from '../market/own-apps.ts';
@@ -78,10 +80,8 @@ export function chooseAnother(appId: string): string {
 /** Asks the market whether it has an app of that identity. */
 export async function lookupMarketApp(appId: string): Promise<{ taken: boolean; checked: boolean; message: string }> {
   const base = marketBase();
-  const reply = await fetchJson(`${base}/market/api/v1/apps/${encodeURIComponent(appId)}`, {
-    headers: { accept: 'application/json' },
-    timeoutMs: 4000,
-  });
+  const headers = { accept: 'application/json' };
+  const reply = await askService(base, publicApp, { appId }, null, { headers, timeoutMs: 4000 });
   const checked = !reply.error && [200, 404].includes(reply.status);
   const words = reply.error ? silenceOf(base, reply) || '应用中心不可达' : `应用中心返回 HTTP ${reply.status}`;
   return { taken: checked && reply.status === 200, checked, message: checked ? '' : words };

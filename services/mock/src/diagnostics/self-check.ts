@@ -1,6 +1,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { describeError, fetchJson, installRoot, isInside } from '#common';
+import { requestOf } from '#contracts/call';
+import { invokeCapability } from '#contracts/data-service';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
 import { devKeyFor } from '#dataauth';
 import { readWorkspaceDir, servicesConfig } from '#profile';
@@ -102,8 +104,8 @@ async function checkCapability(gatewayPort: number): Promise<Finding> {
   const noKey = (what: string) => ({ ok: false, detail: `${what}（到「设置 → 工程与服务」填 KEY）` });
   if (configured) {
     if (!data.apiKey) return noKey('数据服务未配 DataAPIKEY');
-    const url = `${data.base}/data/v1/capabilities/device.list/invoke`;
-    return listDevices(url, data.apiKey, {}, 15_000, ' · 经数据资产服务');
+    const { address } = requestOf(invokeCapability, { capId: 'device.list' }, {});
+    return listDevices(data.base + address, data.apiKey, {}, 15_000, ' · 经数据资产服务');
   }
   const key = await devKeyFor('demo-app');
   if (!key) return noKey('未配置 DataAPIKEY');

@@ -1,6 +1,8 @@
-import { fetchJson, Refusal, textOf, withoutSlash } from '#common';
+import { Refusal, textOf, withoutSlash } from '#common';
 import type { PublisherSession } from '#contracts/app-work';
 import type { DevSessionView } from '#contracts/apps';
+import { askService } from '#contracts/ask-service';
+import { developerSignIn, leaveAsDeveloper } from '#contracts/market-people';
 import { marketToken } from '../accounts/market-session.ts';
 import { marketBase, marketSilent } from './base.ts';
 import { clearDevSession, devCookieOf, readDevSession, storeDevSession } from './developer-session.ts';
@@ -30,18 +32,15 @@ export function devSessionView(): DevSessionView {
 export async function signInDeveloper(email: string, password: string): Promise<PublisherSession> {
   if (!email || !password) throw new Refusal('bad_credentials', '邮箱和密码必填');
   const base = marketBase();
-  const reply = await fetchJson(`${base}/market/api/v1/dev/login`, {
-    headers: { accept: 'application/json' },
-    body: { email, password },
-    timeoutMs: 12_000,
-  });
+  const headers = { accept: 'application/json' };
+  const reply = await askService(base, developerSignIn, {}, { email, password }, { headers, timeoutMs: 12_000 });
   if (reply.error) throw new MarketRefusal(502, 'market_unreachable', marketSilent(base, reply));
-  if (!reply.ok) {
+  if (reply.status >= 400) {
     throw new Refusal('dev_login_failed', textOf(reply.json?.message) || `开发者登录失败 HTTP ${reply.status}`);
   }
   const cookie = devCookieOf(reply.headers);
   if (!cookie) throw new MarketRefusal(502, 'market_bad_response', NO_DEV_COOKIE);
-  const { dev, expiresAt } = reply.json ?? {};
+  const { dev, expiresAt } = reply.data ?? {};
   const session = storeDevSession({ cookie, dev, expiresAt, marketBase: base });
   return { ok: true, dev: session.dev, marketBase: base, expiresAt: session.expiresAt };
 }
@@ -52,11 +51,8 @@ export async function signOutDeveloper(): Promise<{ ok: true }> {
   clearDevSession();
   if (session) {
     const base = withoutSlash(session.marketBase ?? '') || marketBase();
-    await fetchJson(`${base}/market/api/v1/dev/logout`, {
-      method: 'POST',
-      headers: { accept: 'application/json', cookie: session.cookie },
-      timeoutMs: 8000,
-    });
+    const headers = { accept: 'application/json', cookie: session.cookie };
+    await askService(base, leaveAsDeveloper, {}, null, { headers, timeoutMs: 8000 });
   }
   return { ok: true };
 }

@@ -1,4 +1,6 @@
-import { asRecord, type FetchResult, fetchJson, textOf } from '#common';
+import { asRecord, type FetchResult, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
+import { enterAsDeveloper } from '#contracts/market-people';
 import { marketToken } from '../accounts/market-session.ts';
 import { marketBase, marketSilent } from './base.ts';
 import { type DevSession, devCookieOf, readDevSession, storeDevSession } from './developer-session.ts';
@@ -41,15 +43,12 @@ export async function ssoOnce(): Promise<DevSessionResult> {
     return { ok: false, stage: 'signed-out', status: 401, reason: 'need_login', message };
   }
   const base = marketBase();
-  const reply = await fetchJson(`${base}/market/api/v1/dev/sso`, {
-    method: 'POST',
-    headers: { accept: 'application/json', 'x-davudov-token': token },
-    timeoutMs: SIGN_IN_LIMIT_MS,
-  });
+  const headers = { accept: 'application/json', 'x-davudov-token': token };
+  const reply = await askService(base, enterAsDeveloper, {}, null, { headers, timeoutMs: SIGN_IN_LIMIT_MS });
   if (marketToken() !== token) return ssoOnce(); // somebody signed out or in meanwhile: this answer is not theirs
   const failed = failureFor(base, reply);
   if (failed) return { ok: false, marketBase: base, ...failed };
-  const { dev, expiresAt, created } = asRecord(reply.json);
+  const { dev, expiresAt, created } = reply.data ?? {};
   const cookie = devCookieOf(reply.headers)!;
   const session = storeDevSession({ cookie, dev, expiresAt, marketBase: base, auto: true });
   return { ok: true, session, created: created === true, marketBase: base };
@@ -62,7 +61,7 @@ function failureFor(base: string, reply: FetchResult): Failure | null {
   if (reply.error) {
     return { stage: 'unreachable', status: 502, reason: 'market_unreachable', message: marketSilent(base, reply) };
   }
-  if (!reply.ok || json?.ok === false) {
+  if (status >= 400 || json?.ok === false) {
     const refusal = { error: textOf(json?.error) || textOf(json?.reason), message: textOf(json?.message) };
     if (status === 401) {
       const message = '客户端账号登录已过期，请重新登录客户端账号';

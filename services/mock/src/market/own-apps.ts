@@ -1,4 +1,6 @@
-import { type FetchResult, fetchJson, recordsIn, withoutSlash } from '#common';
+import { type FetchResult, recordsIn, withoutSlash } from '#common';
+import { askService } from '#contracts/ask-service';
+import { ownDeveloper } from '#contracts/market-people';
 import { marketBase } from './base.ts';
 import type { DevSession } from './developer-session.ts';
 
@@ -9,9 +11,7 @@ export interface OwnApps extends Pick<FetchResult, 'ok' | 'status'> {
 
 export async function ownApps(session: DevSession): Promise<OwnApps> {
   const base = withoutSlash(session.marketBase ?? '') || marketBase();
-  const { ok, status, json } = await fetchJson(`${base}/market/api/v1/dev/me`, {
-    headers: { accept: 'application/json', cookie: session.cookie },
-    timeoutMs: 8000,
-  });
-  return { ok, status, apps: ok ? recordsIn(json?.apps) : [] };
+  const headers = { accept: 'application/json', cookie: session.cookie };
+  const { ok, status, data } = await askService(base, ownDeveloper, {}, null, { headers, timeoutMs: 8000 });
+  return { ok, status, apps: recordsIn(data?.apps) };
 }

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { asRecord, parseJson, recordsIn, textOf } from '#common';
+import { openCapabilities } from '#contracts/data-service';
 import type { ServicesConfig } from '#contracts/services';
 import { readBody, SANDBOXED } from '#server';
 import { sendJson, successOf } from '../http.ts';
@@ -19,7 +20,7 @@ const LEGACY: [RegExp, string][] = [
 ];
 
 const FORWARD = /^\/(data\/v1\/|(catalog|real|connectors)(\/|$))/;
-const CAPABILITIES = '/data/v1/capabilities';
+const CAPABILITIES = openCapabilities.path;
 const KEY_MISSING =
   '还没有数据服务 KEY：请登录Tarnello 账号（左下「去登录」，登录后自动领取），或到「设置 → 工程与服务」填 DataAPIKEY';
 

@@ -1,7 +1,8 @@
 import { html } from 'lit';
 import { until } from 'lit/directives/until.js';
+import { ownAccount } from '#contracts/market-people';
 import * as calls from '#contracts/releases';
-import { consoleSession, type Person, request } from '#kit';
+import { consoleSession, type Person } from '#kit';
 import { ask } from './ask.ts';
 import { ASKING, askEnvironment } from './environment.ts';
 import { operator } from './operator.ts';
@@ -11,7 +12,7 @@ const personIn = ({ user, role }: { user?: string | null; role?: string } = {}):
 
 /** Who is signed in at the market, before which this page then stands; empty for its own operators. */
 async function marketAccount(): Promise<string> {
-  const { user } = (await request('/market/api/v1/auth/me')).body ?? {};
+  const user = (await ask(ownAccount)).data?.user;
   return user?.name || user?.username || user?.email || '';
 }
 

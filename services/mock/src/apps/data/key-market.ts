@@ -1,5 +1,6 @@
-import { fetchJson } from '#common';
 import type { AppKeyWarning } from '#contracts/app-keys';
+import { askService } from '#contracts/ask-service';
+import type { Call, PathValues } from '#contracts/call';
 import { marketBase, marketSilent } from '../../market/base.ts';
 import { clearDevSession } from '../../market/developer-session.ts';
 import { type DevSessionFailure, ensureDevSession } from '../../market/developer-sign-in.ts';
@@ -15,15 +16,12 @@ export interface KeyReply {
 }
 
 /** Asks the market as the developer that the user is. A session that it no longer accepts is left for the next attempt. */
-export async function askForKeys(path: string, body?: object): Promise<KeyReply> {
+export async function askForKeys<Sent>(call: Call<Sent>, values: PathValues, sent: Sent): Promise<KeyReply> {
   const found = await ensureDevSession();
   if (!found.ok) return { status: found.status, failure: withoutSession(found) };
   const base = marketBase();
-  const reply = await fetchJson(`${base}/market/api/v1${path}`, {
-    headers: { accept: 'application/json', cookie: found.session.cookie },
-    body,
-    timeoutMs: 15_000,
-  });
+  const headers = { accept: 'application/json', cookie: found.session.cookie };
+  const reply = await askService(base, call, values, sent, { headers, timeoutMs: 15_000 });
   if (reply.error) return { status: 0, failure: { reason: 'market_unreachable', message: marketSilent(base, reply) } };
   if (reply.status === 401) clearDevSession('empty');
   return { status: reply.status, json: reply.json };

@@ -1,4 +1,6 @@
 import { asRecord } from '#common';
+import { type AppKeyRequest, fileKeyRequest, withdrawKeyRequest } from '#contracts/app-keys';
+import type { Call, PathValues } from '#contracts/call';
 import { MarketRefusal } from '../../market/refusal.ts';
 import type { WorkspaceApp } from '../folders.ts';
 import { identityOf } from '../identity.ts';
@@ -14,15 +16,15 @@ interface Relay {
 export function requestData(app: WorkspaceApp, wanted: unknown): Promise<Relay> {
   const { dataScopes, purpose, writePurpose, days, contact, note } = asRecord(wanted);
   const request = { appId: identityOf(app).appId, dataScopes, purpose, writePurpose, days, contact, note };
-  return relay('/app-key-requests', request, '应用中心不可达，申请未提交');
+  return relay(fileKeyRequest, {}, request as AppKeyRequest, '应用中心不可达，申请未提交');
 }
 
 export function withdrawRequest(id: string): Promise<Relay> {
-  return relay(`/app-key-requests/${encodeURIComponent(id)}/withdraw`, {}, '应用中心不可达，撤回未执行');
+  return relay(withdrawKeyRequest, { id }, null, '应用中心不可达，撤回未执行');
 }
 
-async function relay(path: string, body: object, notDone: string): Promise<Relay> {
-  const { status, json, failure } = await askForKeys(path, body);
+async function relay<Sent>(call: Call<Sent>, values: PathValues, sent: Sent, notDone: string): Promise<Relay> {
+  const { status, json, failure } = await askForKeys(call, values, sent);
   if (failure) throw new MarketRefusal(503, failure.reason, failure.message || notDone);
   return { status, body: json ?? { code: status, message: '应用中心返回异常' } };
 }

@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '#common';
-import type { AppKeySummary, DataKeyStatus } from '#contracts/app-keys';
+import { type AppKeySummary, appKeyStanding, type DataKeyStatus } from '#contracts/app-keys';
 import { servicesConfig } from '#profile';
 import { marketBase } from '../../market/base.ts';
 import type { WorkspaceApp } from '../folders.ts';
@@ -9,7 +9,7 @@ import { askForKeys, warningOf } from './key-market.ts';
 /** How an app stands with its data key. The market is asked anew each time; without its word nothing counts as approved. */
 export async function dataKeyStatus(app: WorkspaceApp): Promise<DataKeyStatus> {
   const { appId } = identityOf(app);
-  const reply = await askForKeys(`/dev/apps/${encodeURIComponent(appId)}/data-key`);
+  const reply = await askForKeys(appKeyStanding, { appId }, null);
   const { environmentId, systemKeyId } = servicesConfig();
   const localKeyId = textOf(readManifest(app)?.dataKeyId) || null;
   const known = {

@@ -1,5 +1,7 @@
-import { fetchJson, textOf } from '#common';
+import { textOf } from '#common';
 import type { AppManifest } from '#contracts/apps';
+import { askService } from '#contracts/ask-service';
+import { appDataToken } from '#contracts/data-service';
 import { servicesConfig } from '#profile';
 import { marketToken } from '../../accounts/market-session.ts';
 import { silenceOf } from '../../market/base.ts';
@@ -106,26 +108,27 @@ async function exchange(
   }
   const { center, environmentId } = servicesConfig();
   const { appId } = identityOf(app);
-  const reply = await fetchJson(`${center.base}/market/api/v1/apps/${encodeURIComponent(appId)}/data-token`, {
-    headers: { 'x-davudov-token': session },
-    body: { keyId },
-    timeoutMs: EXCHANGE_LIMIT_MS,
-  });
+  const manner = { headers: { 'x-davudov-token': session }, timeoutMs: EXCHANGE_LIMIT_MS };
+  const reply = await askService(center.base, appDataToken, { appId }, { keyId }, manner);
   if (reply.error) return refused(502, 'center_unreachable', `应用中心不可达：${silenceOf(center.base, reply)}`);
-  const { ok, status, json } = reply;
-  const token = textOf(json?.token);
-  if (!ok || !token) {
+  const { status, json, data } = reply;
+  const token = textOf(data?.token);
+  if (!data || !token) {
     const reason = textOf(json?.error) || textOf(json?.reason) || 'token_failed';
-    return refused(ok ? 502 : status, reason, textOf(json?.message) || `换取数据 token 失败（HTTP ${status}）`);
+    return refused(
+      status < 400 ? 502 : status,
+      reason,
+      textOf(json?.message) || `换取数据 token 失败（HTTP ${status}）`,
+    );
   }
-  const expiresIn = Number(json.expiresIn) || USUAL_LIFETIME_S;
+  const expiresIn = Number(data.expiresIn) || USUAL_LIFETIME_S;
   const made: AppDataToken = {
     ok: true,
     token,
-    keyId: textOf(json.keyId) || keyId,
+    keyId: textOf(data.keyId) || keyId,
     appId,
     source,
-    environmentId: textOf(json.environmentId) || environmentId || null,
+    environmentId: textOf(data.environmentId) || environmentId || null,
     expiresAt: Date.now() + expiresIn * 1000,
     expiresIn,
   };

@@ -1,6 +1,10 @@
 import fs from 'node:fs';
 import { loadPrivateKey, signBytes } from '#artifact';
-import { describeError, Refusal, type TransferResult, textOf, transfer, withoutSlash } from '#common';
+import { describeError, type FetchResult, Refusal, type TransferOptions, textOf, withoutSlash } from '#common';
+import { askService, type ServiceReply } from '#contracts/ask-service';
+import type { Call, PathValues } from '#contracts/call';
+import { submitVersion, uploadVersion } from '#contracts/market-apps';
+import { developerSignIn } from '#contracts/market-people';
 import { servicesConfig } from '#profile';
 import { marketSilent } from '../../market/base.ts';
 import { MarketRefusal } from '../../market/refusal.ts';
@@ -28,21 +32,19 @@ export async function publishDirectly(name: string, request: DirectRequest) {
   const cookie = textOf(request.cookie) || (await signIn(ask, request));
   const identity = { ...(token && { 'x-market-token': token }), ...(cookie && { cookie }) };
   const signature = textOf(request.signature) || signatureOf(bytes);
-  const uploaded = await ask(`/artifacts/${encodeURIComponent(appId)}/${encodeURIComponent(version)}`, {
-    method: 'PUT',
+  const uploaded = await ask(uploadVersion, { appId, version }, bytes, {
     headers: {
       'content-type': 'application/octet-stream',
       ...identity,
       ...(signature && { 'x-market-signature': signature }),
     },
-    body: bytes,
     silenceMs: 30_000,
   });
   if (!uploaded.ok) throw refusal(uploaded, 'market_upload_failed', '上传失败', { data: { file, sha256 } });
   const submission =
     request.submit === false
       ? null
-      : await ask('/submissions', { headers: identity, body: { appId, version }, silenceMs: 15_000 });
+      : await ask(submitVersion, {}, { appId, version }, { headers: identity, silenceMs: 15_000 });
   return {
     appId,
     version,
@@ -54,11 +56,16 @@ export async function publishDirectly(name: string, request: DirectRequest) {
   };
 }
 
-type Ask = (path: string, request: Parameters<typeof transfer>[1]) => Promise<TransferResult>;
+type Ask = <Sent, Given>(
+  call: Call<Sent, Given>,
+  values: PathValues,
+  sent: Sent | Uint8Array,
+  manner: Omit<TransferOptions, 'method' | 'body'>,
+) => Promise<ServiceReply<Given>>;
 
 function askerOf(market: string, { file, sha256 }: PackedApp): Ask {
-  return async (path, request) => {
-    const reply = await transfer(`${market}/market/api/v1${path}`, request);
+  return async (call, values, sent, manner) => {
+    const reply = await askService(market, call, values, sent, manner);
     if (!reply.error) return reply;
     throw new MarketRefusal(502, 'market_unreachable', marketSilent(market, reply), { data: { file, sha256 } });
   };
@@ -67,8 +74,8 @@ function askerOf(market: string, { file, sha256 }: PackedApp): Ask {
 /** Empty when the script brought no password. */
 async function signIn(ask: Ask, { devEmail, devPassword }: DirectRequest): Promise<string> {
   if (!textOf(devEmail) || !devPassword) return '';
-  const body = { email: textOf(devEmail), password: devPassword };
-  const reply = await ask('/dev/login', { body, silenceMs: 10_000 });
+  const password = devPassword as string; // the market checks it
+  const reply = await ask(developerSignIn, {}, { email: textOf(devEmail), password }, { silenceMs: 10_000 });
   if (!reply.ok) throw refusal(reply, 'dev_login_failed', '开发者登录失败');
   return reply.headers.getSetCookie()[0]?.split(';')[0] ?? '';
 }
@@ -84,7 +91,12 @@ function signatureOf(bytes: Buffer): string {
   }
 }
 
-function refusal({ status, json }: TransferResult, reason: string, words: string, detail?: Record<string, unknown>) {
+function refusal(
+  { status, json }: Pick<FetchResult, 'status' | 'json'>,
+  reason: string,
+  words: string,
+  detail?: Record<string, unknown>,
+) {
   const message = textOf(json?.message) || `${words} HTTP ${status}`;
-  return new MarketRefusal(status, textOf(json?.reason) || reason, message, detail);
+  return new MarketRefusal(status < 400 ? 502 : status, textOf(json?.reason) || reason, message, detail);
 }

@@ -1,6 +1,7 @@
 import { describeError, Refusal, textOf } from '#common';
 import type { MarketDeletion, Submission } from '#contracts/app-work';
 import type { Adoption } from '#contracts/apps';
+import { listVersions, removeApp, submitVersion, uploadVersion } from '#contracts/market-apps';
 import { asDeveloper, type Developer, refusedBy } from '../../market/developer.ts';
 import { parseVersion } from '../adoption.ts';
 import { appNamed, findApp, type WorkspaceApp } from '../folders.ts';
@@ -47,12 +48,9 @@ function adoptedIdentity(app: WorkspaceApp): { appId: string; version: string } 
 
 async function upload(developer: Developer, packed: PackedApp): Promise<void> {
   const { appId, version, bytes } = packed;
-  const path = `/market/api/v1/artifacts/${encodeURIComponent(appId)}/${encodeURIComponent(version)}`;
   const send = (headers: Record<string, string> = {}) =>
-    developer.ask(path, {
-      method: 'PUT',
+    developer.ask(uploadVersion, { appId, version }, bytes, {
       headers: { 'content-type': 'application/octet-stream', ...headers },
-      body: bytes,
       silenceMs: UPLOAD_SILENCE_MS,
     });
   let reply = await send();
@@ -63,9 +61,8 @@ async function upload(developer: Developer, packed: PackedApp): Promise<void> {
 
 /** The market has this very version already, from an attempt that broke off after the upload. */
 async function isUnsubmitted(developer: Developer, appId: string, version: string): Promise<boolean> {
-  const path = `/market/api/v1/versions?appId=${encodeURIComponent(appId)}`;
-  const { json } = await developer.ask(path, { silenceMs: ANSWER_LIMIT_MS });
-  const versions: unknown[] = Array.isArray(json?.versions) ? json.versions : [];
+  const { data } = await developer.ask(listVersions, {}, { appId }, { silenceMs: ANSWER_LIMIT_MS });
+  const versions: unknown[] = Array.isArray(data?.versions) ? data.versions : [];
   return versions.some((one) => {
     const found = one as { version?: unknown; status?: unknown } | null;
     return found?.version === version && found.status === 'dev';
@@ -76,15 +73,12 @@ async function askForReview(
   developer: Developer,
   { appId, version }: PackedApp,
 ): Promise<{ status: string; statusLabel: string }> {
-  const reply = await developer.ask('/market/api/v1/submissions', {
-    body: { appId, version },
-    silenceMs: ANSWER_LIMIT_MS,
-    repeat: false,
-  });
+  const manner = { silenceMs: ANSWER_LIMIT_MS, repeat: false };
+  const reply = await developer.ask(submitVersion, {}, { appId, version }, manner);
   if (!reply.ok || reply.json?.ok === false) {
     throw refusedBy(reply, { reason: 'market_submit_failed', message: '送审失败' });
   }
-  return { status: textOf(reply.json?.status) || 'review', statusLabel: textOf(reply.json?.statusLabel) || '送审中' };
+  return { status: textOf(reply.data.status) || 'review', statusLabel: textOf(reply.data.statusLabel) || '送审中' };
 }
 
 function recordSubmission(app: WorkspaceApp, market: NonNullable<Adoption['market']>): void {
@@ -105,9 +99,8 @@ export async function deleteMarketRecord(name: string): Promise<MarketDeletion> 
   const { appId, adopted } = identityOf(app);
   if (!adopted) throw new Refusal('not_adopted', '应用尚未纳管：市场里没有它的记录，直接删本地即可');
   const developer = await asDeveloper();
-  const path = `/market/api/v1/dev/apps/${encodeURIComponent(appId)}`;
-  const reply = await developer.ask(path, { method: 'DELETE', silenceMs: ANSWER_LIMIT_MS });
+  const reply = await developer.ask(removeApp, { appId }, null, { silenceMs: ANSWER_LIMIT_MS });
   if (!reply.ok) throw refusedBy(reply, { reason: 'market_delete_failed', message: '删除市场记录失败' });
-  const versions = Array.isArray(reply.json?.versions) ? reply.json.versions : [];
+  const versions = Array.isArray(reply.data.versions) ? reply.data.versions : [];
   return { ok: true, appId, versions, market: developer.base };
 }

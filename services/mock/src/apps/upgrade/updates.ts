@@ -1,6 +1,8 @@
-import { compareVersions, type FetchResult, fetchJson, recordsIn, textOf, withoutSlash } from '#common';
+import { compareVersions, type FetchResult, recordsIn, textOf, withoutSlash } from '#common';
 import type { UpdateCheck } from '#contracts/app-work';
 import type { AppUpdateInfo } from '#contracts/apps';
+import { askService } from '#contracts/ask-service';
+import { publicApp } from '#contracts/market-apps';
 import { activeServiceProfile } from '#profile';
 import { findApp, listApps } from '../folders.ts';
 import { type LocalApp, localFacts } from './local-app.ts';
@@ -25,14 +27,12 @@ export type Latest =
 
 /** The version that was published last, by the time of its upload. */
 export async function latestPublished(appId: string): Promise<Latest> {
-  const reply = await fetchJson(`${upgradeMarket()}/market/api/v1/apps/${encodeURIComponent(appId)}`, {
-    timeoutMs: 4000,
-  });
+  const reply = await askService(upgradeMarket(), publicApp, { appId }, null, { timeoutMs: 4000 });
   if (reply.error) return { offline: true, message: offlineMessage(reply) };
-  if (reply.status !== 200 || !Array.isArray(reply.json?.versions)) {
+  if (!reply.ok || !Array.isArray(reply.data.versions)) {
     return { offline: false, latest: null, error: `market_http_${reply.status}` };
   }
-  const published = recordsIn(reply.json.versions).filter(({ status }) => status === 'published');
+  const published = recordsIn(reply.data.versions).filter(({ status }) => status === 'published');
   const times = published.map(({ uploadedAt }) => textOf(uploadedAt));
   const newest = published[times.lastIndexOf(times.toSorted().at(-1) ?? '')];
   return { offline: false, latest: newest ? versionOf(newest) : null };
