@@ -1,9 +1,10 @@
 // The app center's workbench: what administrators, reviewers and developers see of the market in one place.
 import { html, render, type TemplateResult } from 'lit';
-import type { CenterSession } from '#contracts/market-center-views';
+import { type CenterSession, centerSession } from '#contracts/market-center-views';
 import { consoleFrame, type Reply, readAddress } from '#kit';
+import { askMarket, whyNot } from '../calls/market.ts';
 import { summary } from './overview.ts';
-import { ask, here, mayOpen, page, whyNot } from './session.ts';
+import { here, mayOpen, page } from './session.ts';
 import { viewsHere } from './views.ts';
 
 const ROLES: Record<CenterSession['role'], readonly [role: string, stage: string]> = {
@@ -19,7 +20,7 @@ const ELSEWHERE = [
   ['环境台（可操作）', '/env/console/'],
 ] as const;
 
-const reply = await ask<CenterSession>('session');
+const reply = await askMarket(centerSession);
 document.getElementById('starting')!.remove();
 if (reply.ok) open(reply.data);
 else render(gate(reply), document.body);

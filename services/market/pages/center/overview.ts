@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
-import type { CenterOverview, CenterTodo, Viewed } from '#contracts/market-center-views';
+import { type CenterOverview, type CenterTodo, centerOverview, type Viewed } from '#contracts/market-center-views';
 import { orDash, pageState, readAddress, statTiles } from '#kit';
 import { card } from '../shared/blocks.ts';
 import { REVIEW_ACTION_LABEL, textOf } from '../shared/labels.ts';
@@ -12,8 +12,8 @@ import { secondTime, shortTime } from './words.ts';
 /** What the market told last of all there is. The review center and the navigation work from it too. */
 let known: Viewed<CenterOverview> | null = null;
 
-export const overview = screen<CenterOverview>({
-  from: () => 'overview',
+export const overview = screen({
+  from: () => [centerOverview],
   took(value) {
     known = value;
   },

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { GateCheck } from '#contracts/market-apps';
 import type { Blocker } from '#contracts/market-center';
-import { pageState } from '#kit';
+import { pageHead, pageState } from '#kit';
 import { type Way, wayTo } from './session.ts';
 
 interface Head {
@@ -15,16 +15,9 @@ interface Head {
 }
 
 export function head({ title, crumb, line, mode, tools }: Head): TemplateResult {
-  return html`
-    <header class="page-head">
-      <div class="grow">
-        ${crumb ? html`<p class="hint"><a href=${crumb[0].href}>${crumb[0].label}</a> / ${crumb[1]}</p>` : nothing}
-        <h1 class="row">${title}</h1>
-        ${line ? html`<p class="hint">${line}</p>` : nothing}
-      </div>
-      ${mode ? html`<span class="tag dashed">${mode}</span>` : nothing}
-      ${tools ?? nothing}
-    </header>`;
+  const above = crumb && html`<p class="hint"><a href=${crumb[0].href}>${crumb[0].label}</a> / ${crumb[1]}</p>`;
+  const all = html`${mode ? html`<span class="tag dashed">${mode}</span>` : nothing}${tools ?? nothing}`;
+  return pageHead({ above, title, line, tools: all });
 }
 
 const ICONS = { bad: '⛔', ok: '✓', warn: 'ⓘ', info: 'ⓘ' };

@@ -1,8 +1,10 @@
 import { html, nothing } from 'lit';
+import { type Call, type PathValues, requestOf } from '#contracts/call';
 import type { Viewed } from '#contracts/market-center-views';
 import { type Address, latest, pageState, type Reply } from '#kit';
+import { askMarket, whyNot } from '../calls/market.ts';
 import { head } from './parts.ts';
-import { ask, page, whyNot } from './session.ts';
+import { page } from './session.ts';
 
 /** What stands at an address. */
 export interface Screen {
@@ -11,12 +13,15 @@ export interface Screen {
   draw(address: Address): unknown;
 }
 
+/** A view of the center, the values in its path, and what is asked of it. */
+export type Question<T> = readonly [Call<unknown, Viewed<T>>, PathValues?, object?];
+
 export interface Reading<T> {
   /** Null until it came. */
   readonly reply: Reply<Viewed<T>> | null;
   readonly loading: boolean;
-  /** Asks for a view of the center. What another query found there stays until the answer comes; anything else goes. */
-  load(path: string): Promise<void>;
+  /** What the same view has shown stays until the answer comes; anything else goes. */
+  load(...question: Question<T>): Promise<void>;
 }
 
 /** The newest question's answer, for what follows one thing at a time. */
@@ -32,13 +37,13 @@ export function reading<T>(took: (value: Viewed<T>) => void = () => {}): Reading
     get loading() {
       return loading;
     },
-    async load(path) {
+    async load(view, values = {}, wanted) {
       const signal = newest();
-      const [place = ''] = path.split('?');
+      const place = requestOf(view, values, null).address;
       if (place !== asked) reply = null;
       asked = place;
       loading = true;
-      const answer = await ask<Viewed<T>>(path, { signal });
+      const answer = await askMarket(view, values, wanted, { signal });
       if (signal.aborted) return;
       loading = false;
       reply = answer;
@@ -50,7 +55,7 @@ export function reading<T>(took: (value: Viewed<T>) => void = () => {}): Reading
 
 interface ScreenOptions<T> {
   /** The view of the center that says what stands there. */
-  from: (address: Address) => string;
+  from: (address: Address) => Question<T>;
   /** Called with every answer, before it is drawn. */
   took?: (value: Viewed<T>) => void;
   shown: (value: Viewed<T>, address: Address) => unknown;
@@ -60,7 +65,7 @@ interface ScreenOptions<T> {
 /** A screen that shows one view of the center. */
 export function screen<T>({ from, took, shown, failed }: ScreenOptions<T>): Screen {
   const found = reading<T>(took);
-  const enter = (address: Address) => void found.load(from(address));
+  const enter = (address: Address) => void found.load(...from(address));
   return {
     enter,
     draw(address) {

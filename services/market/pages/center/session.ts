@@ -1,5 +1,6 @@
 import type { CenterSession } from '#contracts/market-center-views';
-import { type Reply, type RequestOptions, readAddress, request } from '#kit';
+import { type Reply, readAddress } from '#kit';
+import { whyNot } from '../calls/market.ts';
 
 /** Who works here, as the market told when the page was opened. It is not asked again. */
 export const here: CenterSession = { role: 'dev', actor: '', environmentId: '' };
@@ -20,22 +21,7 @@ const OPEN_TO: Record<Exclude<CenterSession['role'], 'admin'>, readonly string[]
 /** Whether somebody with this role finds the view with that name. */
 export const mayOpen = (view: string) => here.role === 'admin' || OPEN_TO[here.role].includes(view);
 
-/**
- * Asks the market, with a path below the center's or a whole one. Never throws; `data` of a success is the whole reply.
- * The browser's own cookies say who asks.
- */
-export async function ask<T>(path: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const reply = await request(path.startsWith('/') ? path : `/market/api/v1/center/${path}`, options);
-  return reply.ok ? { ...reply, data: reply.body } : reply;
-}
-
-/** Why a call came to nothing: in the market's own words where it has some. */
-export function whyNot({ status, message, body }: Reply<unknown>): string {
-  if (status === 0) return '应用市场没有应答，请稍后再试';
-  return message || body?.error || String(status);
-}
-
-/** The same after a write, which names the status too: `创建失败（HTTP 409）：配额不足`. */
+/** Why a write came to nothing, which names the status too: `创建失败（HTTP 409）：配额不足`. */
 export function writeFault(what: string, reply: Reply<unknown>): string {
   return `${what}失败${reply.status ? `（HTTP ${reply.status}）` : ''}：${whyNot(reply)}`;
 }

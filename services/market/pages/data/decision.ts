@@ -1,12 +1,12 @@
 import { html } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
-import { formDialog, orDash, toast } from '#kit';
+import { formDialog, orDash, toastFor } from '#kit';
 import { approveDataRequest, rejectDataRequest } from '../calls/keys.ts';
 import { whyNot } from '../calls/market.ts';
 import { NO_END } from '../shared/data-access.ts';
 import { type Decision, daysText } from './detail.ts';
 
-const TOAST_MS = 4600;
+const toast = toastFor(4600);
 
 /** Asks before a request is decided, and for the reason of a rejection. `sent`: the market was asked, whatever came of it. */
 export async function askDecision(request: DataRequest, decision: Decision): Promise<{ done: boolean; sent: boolean }> {
@@ -35,10 +35,10 @@ export async function askDecision(request: DataRequest, decision: Decision): Pro
       const reply = await (approves ? approveDataRequest(id) : rejectDataRequest(id, reason));
       if (reply.ok) return;
       const fault = whyNot(reply, '操作失败');
-      toast(fault, 'bad', TOAST_MS);
+      toast(fault, 'bad');
       return fault;
     },
   });
-  if (answer) toast(approves ? '已通过，授权台账已更新' : '已驳回', 'ok', TOAST_MS);
+  if (answer) toast(approves ? '已通过，授权台账已更新' : '已驳回', 'ok');
   return { done: answer !== null, sent };
 }

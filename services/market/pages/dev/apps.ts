@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { OwnApp } from '#contracts/market-people';
-import { type DataTable, dataTable, dayAndTime, failureText, fileSize, toast, whileBusy } from '#kit';
+import { type DataTable, dataTable, dayAndTime, failureText, fileSize, toastFor, whileBusy } from '#kit';
 import { loadApp, submitVersion } from '../calls/apps.ts';
 import { asDeveloper } from '../calls/people.ts';
 import { openVersions, rejectionOf, statusBadge } from './versions.ts';
 
-export const TOAST_MS = 4200;
+export const toast = toastFor(4200);
 
 interface Ways {
   /** Asks the market anew for what is shown. */
@@ -88,8 +88,8 @@ async function submitNewest(app: OwnApp, reload: Ways['reload']): Promise<void> 
   const reply = await asDeveloper(() => submitVersion(app.appId, app.latestVersion));
   if (!reply.ok) {
     const why = reply.message && reply.status ? reply.message : failureText(reply, '', '应用市场不可达');
-    return toast(`提交失败：${why}`, 'bad', TOAST_MS);
+    return toast(`提交失败：${why}`, 'bad');
   }
-  toast(`已提交审核：${nameOf(app)}`, 'ok', TOAST_MS);
+  toast(`已提交审核：${nameOf(app)}`, 'ok');
   await reload();
 }

@@ -1,11 +1,11 @@
 // Where developers look after their apps: what stands where, new versions, reviews, and a wish for more.
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DevView } from '#contracts/market-people';
-import { failureText, latest, mount, toast, whileBusy } from '#kit';
+import { failureText, latest, mount, whileBusy } from '#kit';
 import { loadHealth } from '../calls/apps.ts';
 import { enterAsDeveloper, leaveAsDeveloper, loadDeveloper } from '../calls/people.ts';
 import { application } from './apply.ts';
-import { ownApps, TOAST_MS } from './apps.ts';
+import { ownApps, toast } from './apps.ts';
 import { ADMINISTRATOR, ENTERING, type Entrance, entranceView, LEFT, refusalOf } from './entrance.ts';
 import { openUpload } from './upload.ts';
 
@@ -57,7 +57,7 @@ function retry(): void {
 
 async function exit(): Promise<void> {
   const reply = await leaveAsDeveloper();
-  if (!reply.ok) return toast(failureText(reply, '退出失败', '应用市场不可达，还没有退出'), 'bad', TOAST_MS);
+  if (!reply.ok) return toast(failureText(reply, '退出失败', '应用市场不可达，还没有退出'), 'bad');
   showAuthReason(LEFT);
 }
 

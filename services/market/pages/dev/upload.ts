@@ -1,9 +1,9 @@
 import { html } from 'lit';
 import { isValidAppId, isValidVersion } from '#contracts/manifest';
-import { formDialog, type Reply, toast, uploadField } from '#kit';
+import { formDialog, type Reply, uploadField } from '#kit';
 import { uploadAddress } from '../calls/apps.ts';
 import { asDeveloper } from '../calls/people.ts';
-import { TOAST_MS } from './apps.ts';
+import { toast } from './apps.ts';
 
 /** Takes a new version; `quotaExceeded` gets how many apps the developer may own. */
 export async function openUpload(reload: () => Promise<void>, quotaExceeded: (quota: number) => void): Promise<void> {
@@ -39,7 +39,7 @@ export async function openUpload(reload: () => Promise<void>, quotaExceeded: (qu
     },
   });
   if (!sent) return;
-  toast(`上传成功：${sent.appId}@${sent.version}（开发版，接着点「提交审核」）`, 'ok', TOAST_MS);
+  toast(`上传成功：${sent.appId}@${sent.version}（开发版，接着点「提交审核」）`, 'ok');
   await reload();
 }
 

@@ -1,12 +1,22 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { EnvAction, MyEnvRow, MyEnvsView } from '#contracts/market-environments';
-import { confirm, type DataTable, dataTable, pageState, statTiles, type View, whileBusy } from '#kit';
+import {
+  confirm,
+  type DataTable,
+  dataTable,
+  pageHead,
+  pageState,
+  statTiles,
+  twoLines,
+  type View,
+  whileBusy,
+} from '#kit';
 import { envStatusTag } from '#kit/environments';
-import { twoLines } from '../shared/blocks.ts';
-import { backfillOwners, listEnvironments, workOn } from './api.ts';
+import { backfillOwners, listEnvironments, workOn } from '../calls/environments.ts';
+import { whyNot } from '../calls/market.ts';
 import { askText } from './ask-text.ts';
 import { sizeText, toast, typeTag, workButton } from './parts.ts';
-import { noteSeen, SIGN_IN_ANEW, whyNot } from './session.ts';
+import { noteSeen, SIGN_IN_ANEW } from './session.ts';
 
 export interface Environments {
   view: View;
@@ -96,13 +106,11 @@ export function environments(redraw: () => void): Environments {
       label: '全局环境',
       group: '算力',
       draw: () => html`
-        <header class="page-head">
-          <div class="grow">
-            <h1>全局环境</h1>
-            <p class="hint">整个工程的主机、配额与应用环境（管理员视图）。开发者的「我的算力」在客户端，只显示他自己的应用。</p>
-          </div>
-          <button type="button" @click=${whileBusy(table.load)}>刷新</button>${backfill}
-        </header>
+        ${pageHead({
+          title: '全局环境',
+          line: '整个工程的主机、配额与应用环境（管理员视图）。开发者的「我的算力」在客户端，只显示他自己的应用。',
+          tools: html`<button type="button" @click=${whileBusy(table.load)}>刷新</button>${backfill}`,
+        })}
         ${mustSignIn ? signInNotice : nothing}
         ${figures(summary)}
         <div class="row"><h2>环境清单</h2><span class="hint">按应用、环境名或 envId 筛选</span></div>

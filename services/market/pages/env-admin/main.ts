@@ -1,11 +1,14 @@
 // Where environments are looked after: all of them, the requests for new ones, and the environment service's console.
 import { html } from 'lit';
 import { consoleFrame } from '#kit';
-import { environmentId } from './api.ts';
+import { loadHealth } from '../calls/apps.ts';
+import { askInOwnWay } from '../calls/market.ts';
 import { consoles } from './consoles.ts';
 import { environments } from './environments.ts';
 import { requests } from './requests.ts';
-import { isReadOnly, rightsText, session } from './session.ts';
+import { isReadOnly, rightsText, send, session } from './session.ts';
+
+askInOwnWay({ send });
 
 /** Parts of the page are drawn while the frame is still being made. */
 const redraw = () => queueMicrotask(() => frame.redraw());
@@ -34,8 +37,8 @@ const frame = consoleFrame({
 
 void all.load();
 void queue.load();
-void environmentId().then((id) => {
-  project = id || project;
+void loadHealth().then(({ data }) => {
+  project = data?.environmentId || project;
   redraw();
 });
 

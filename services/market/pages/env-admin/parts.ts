@@ -2,15 +2,11 @@ import { html, type TemplateResult } from 'lit';
 import { ifDefined } from 'lit/directives/if-defined.js';
 import { ENV_TYPE_LABEL } from '#contracts/environments';
 import type { MyEnvRow } from '#contracts/market-environments';
-import { toast as addToast, statusTag, type Tone, whileBusy } from '#kit';
+import { statusTag, type Tone, toastFor, whileBusy } from '#kit';
 import { textOf } from '../shared/labels.ts';
 import { isReadOnly, RO_TIP } from './session.ts';
 
-const TOAST_MS = 3200;
-
-export function toast(text: string, tone?: Tone): void {
-  addToast(text, tone, TOAST_MS);
-}
+export const toast = toastFor(3200);
 
 const TYPE_TONE: Record<string, Tone> = { dev: 'info', staging: 'warn', prod: 'bad' };
 

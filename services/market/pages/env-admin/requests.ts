@@ -1,12 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { ENV_REQUEST_STATUS_LABEL, type EnvRequest, type EnvRequestStatus } from '#contracts/market-environments';
-import { confirm, dataTable, exactTime, pageState, statTiles, type View, whileBusy } from '#kit';
+import { confirm, dataTable, exactTime, pageHead, pageState, statTiles, twoLines, type View, whileBusy } from '#kit';
 import { requestStatusTag } from '#kit/environments';
-import { twoLines } from '../shared/blocks.ts';
-import { approve, listRequests, type RequestQueue, reject } from './api.ts';
+import * as calls from '../calls/environments.ts';
+import { whyNot } from '../calls/market.ts';
 import { askText } from './ask-text.ts';
 import { sizeText, toast, typeTag, workButton } from './parts.ts';
-import { whyNot } from './session.ts';
 
 const SHORTEST_REASON = 4;
 const LONGEST_REASON = 200;
@@ -18,14 +17,14 @@ export interface Requests {
 
 /** The developers' requests for environments. `made`: an approval has made one. */
 export function requests(redraw: () => void, made: () => Promise<void>): Requests {
-  let counts: Partial<RequestQueue['counts']> = {};
+  let counts: Partial<Record<EnvRequestStatus | 'total', number>> = {};
   let status: EnvRequestStatus | 'all' = 'pending';
 
   const table = dataTable<EnvRequest>({
     label: '申请单',
     key: ({ id }) => id,
     async load(signal) {
-      const reply = await listRequests(signal);
+      const reply = await calls.listRequests(signal);
       if (reply.ok && !signal.aborted) counts = reply.data.counts;
       redraw();
       return reply.ok ? reply.data.rows : `读取失败：${whyNot(reply)}`;
@@ -100,7 +99,7 @@ export function requests(redraw: () => void, made: () => Promise<void>): Request
   }
 
   async function approveRequest({ id, name }: EnvRequest): Promise<void> {
-    const reply = await approve(id);
+    const reply = await calls.approveRequest(id);
     if (reply.ok) {
       const { envId } = reply.data.request;
       toast(`已通过：${name}${envId ? `（${envId}）` : ''}`, 'ok');
@@ -114,7 +113,7 @@ export function requests(redraw: () => void, made: () => Promise<void>): Request
   }
 
   async function rejectRequest({ id, name }: EnvRequest, reason: string): Promise<void> {
-    const reply = await reject(id, reason);
+    const reply = await calls.rejectRequest(id, reason);
     if (reply.ok) toast(`已驳回：${name}`, 'ok');
     else toast(`驳回失败：${whyNot(reply)}`, 'bad');
     await table.load();
@@ -129,13 +128,11 @@ export function requests(redraw: () => void, made: () => Promise<void>): Request
       count: () => counts.pending ?? 0,
       enter: () => void table.load(),
       draw: () => html`
-        <header class="page-head">
-          <div class="grow">
-            <h1>环境申请</h1>
-            <p class="hint">客户端「我的算力 → 申请环境」提交的申请单。<b>运维或管理员任意一人</b>通过即生效：通过后自动创建环境，驳回必须写理由。</p>
-          </div>
-          <button type="button" @click=${whileBusy(table.load)}>刷新</button>
-        </header>
+        ${pageHead({
+          title: '环境申请',
+          line: html`客户端「我的算力 → 申请环境」提交的申请单。<b>运维或管理员任意一人</b>通过即生效：通过后自动创建环境，驳回必须写理由。`,
+          tools: html`<button type="button" @click=${whileBusy(table.load)}>刷新</button>`,
+        })}
         ${statTiles(SUMMED.map((one) => ({ label: ENV_REQUEST_STATUS_LABEL[one], value: counts.total === undefined ? '—' : (counts[one] ?? 0) })))}
         <div class="row"><h2>申请单</h2><span class="hint">${sum(counts)}</span></div>
         ${table.element}`,
@@ -148,7 +145,7 @@ const SUMMED = ['pending', 'approved', 'rejected', 'abandoned'] as const;
 const { pending, ...others } = ENV_REQUEST_STATUS_LABEL;
 const STATUSES = [['pending', pending], ['all', '全部'], ...Object.entries(others)];
 
-function sum({ total, cancelled = 0 }: Partial<RequestQueue['counts']>): string {
+function sum({ total, cancelled = 0 }: Partial<Record<EnvRequestStatus | 'total', number>>): string {
   if (total === undefined) return '通过后申请单状态变为「已通过」并带 envId；配额不足会保持待审批并显示原因';
   return `共 ${total} 张（含已撤回 ${cancelled}）· 被驳回/已撤回的单申请人可修改后重提，形成的仍是同一张单`;
 }

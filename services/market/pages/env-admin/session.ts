@@ -41,15 +41,9 @@ export function noteSeen(): void {
   hasSeen = true;
 }
 
-/** Asks the market. Some may open the page and not list environments: they are told so, not sent round in circles. */
-export async function ask<T>(url: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const reply = await request(url, options);
+/** How the market is asked. Some may open the page and not list environments: they are told so, not sent round in circles. */
+export async function send(address: string, options: RequestOptions): Promise<Reply<unknown>> {
+  const reply = await request(address, options);
   if (reply.status === 401 && hasSeen) leave();
-  return { ...reply, data: reply.ok ? reply.body : undefined };
-}
-
-/** Why it failed, in the market's own words where it has some. */
-export function whyNot({ status, message }: Reply<unknown>): string {
-  if (status === 0) return '应用市场没有应答，请稍后再试';
-  return message || `HTTP ${status}`;
+  return reply;
 }

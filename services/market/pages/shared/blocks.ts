@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import { dayAndTime } from '#kit';
+import { dayAndTime, twoLines } from '#kit';
 
 // What the market's back offices draw alike, whoever is signed in there.
 
@@ -32,11 +32,6 @@ export function picker(
     <select aria-label=${label} @change=${({ currentTarget }: Event) => pick((currentTarget as HTMLSelectElement).value)}>
       ${all.map(([value, text]) => html`<option value=${value} .selected=${live(value === now)}>${text}</option>`)}
     </select>`;
-}
-
-/** A value in a list with what else tells it apart, if anything, below it. */
-export function twoLines(first: unknown, second: unknown): TemplateResult {
-  return html`${first}${second ? html`<div class="hint">${second}</div>` : nothing}`;
 }
 
 /** A moment in a narrow column: the day, and the time below it. */

@@ -1,3 +1,5 @@
+import { MARKET_CALLBACK } from '#contracts/accounts';
+
 /** Why somebody opened this page, as its address says. What isn't to be trusted there counts as missing. */
 export interface Visit {
   /** `logout`: end the session; `switch`: end it for another account. */
@@ -51,7 +53,7 @@ function clientCallback(wanted: string, address: URL): URL | null {
   const isGateway =
     /^https?:$/.test(callback.protocol) &&
     isLoopback(callback) &&
-    callback.pathname === '/auth/market-callback' &&
+    callback.pathname === MARKET_CALLBACK &&
     !callback.username &&
     !callback.password;
   const isOurs = callback.origin === address.origin && /^\/market\/(?!run\/)/.test(callback.pathname);

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
-import type { CenterApp } from '#contracts/market-center-views';
+import { type CenterApp, centerApp } from '#contracts/market-center-views';
 import { type Address, dayAndTime, fileSize, orDash } from '#kit';
 import { card } from '../../shared/blocks.ts';
 import { away, blockerBanner, empty, gateTable, head, rowsTable, tabLinks, unreachable } from '../parts.ts';
@@ -24,8 +24,8 @@ const TABS = {
 
 /** Everything about one app. */
 export function oneApp(): Screen {
-  return screen<CenterApp>({
-    from: ({ path }) => `apps/${encodeURIComponent(path[1]!)}/aggregate`,
+  return screen({
+    from: ({ path }) => [centerApp, { appId: path[1]! }],
     shown,
     failed: (reply, again, { path }) =>
       reply.status === 404

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { CenterApp } from '#contracts/market-center-views';
-import { facts, orDash } from '#kit';
-import { card, twoLines } from '../../shared/blocks.ts';
+import { facts, orDash, twoLines } from '#kit';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, rowsTable } from '../parts.ts';
 import { deployBadge, envTypeText, secondTime, yesNo } from '../words.ts';
 import { environmentLink, groupsCard } from './environments.ts';

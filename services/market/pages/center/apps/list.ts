@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { CenterAppRow } from '#contracts/market-center';
 import { STATE_LABELS } from '#contracts/market-center';
-import type { CenterApps } from '#contracts/market-center-views';
-import { type Address, dataTable, goTo, orDash } from '#kit';
-import { dayOverTime, picker, twoLines } from '../../shared/blocks.ts';
+import { type CenterApps, centerApps } from '#contracts/market-center-views';
+import { type Address, dataTable, goTo, orDash, twoLines } from '#kit';
+import { dayOverTime, picker } from '../../shared/blocks.ts';
 import { empty, head, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { appBadge, deployBadge, listingBadge, versionBadge } from '../words.ts';
@@ -52,11 +52,10 @@ export function appList(): Screen {
     empty: () => empty('没有匹配的应用', '换个筛选条件试试'),
   });
 
-  return screen<CenterApps>({
+  return screen({
     from({ query }: Address) {
-      const asked = new URLSearchParams(FILTERS.flatMap((name) => (query.get(name) ? [[name, query.get(name)!]] : [])));
       chosen = Object.fromEntries(FILTERS.map((name) => [name, query.get(name) ?? ''])) as Filters;
-      return `apps${asked.size ? `?${asked}` : ''}`;
+      return [centerApps, {}, { ...chosen }];
     },
     took: ({ apps }) => table.show(apps),
     shown: ({ count, env }) => html`

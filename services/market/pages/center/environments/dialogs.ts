@@ -1,9 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { ENVIRONMENT_WORK_MS } from '#contracts/environment-work';
-import { ENV_TYPE_LABEL, ENV_TYPES, type EnvType } from '#contracts/environments';
+import { changeVm, createVm, ENV_TYPE_LABEL, ENV_TYPES, type EnvType } from '#contracts/environments';
 import { type Field, formDialog, toast } from '#kit';
-import { ask, here, page, writeFault } from '../session.ts';
+import { askBehind } from '../../calls/market.ts';
+import { here, page, writeFault } from '../session.ts';
 import { envTypeText } from '../words.ts';
+
+const WORK = { timeoutMs: ENVIRONMENT_WORK_MS.page };
 
 /** Below it, the tick shows while a production environment is chosen. */
 const typeField = (label: string, value: EnvType, options = ENV_TYPE_LABEL) =>
@@ -28,7 +31,10 @@ interface Chosen {
 
 const isSettled = ({ envType, confirmProd }: Chosen) => envType !== 'prod' || confirmProd;
 
-const typeOf = ({ envType, confirmProd }: Chosen) => (envType === 'prod' ? { envType, confirmProd } : { envType });
+function typeOf({ envType, confirmProd }: Chosen) {
+  const type = envType as EnvType;
+  return type === 'prod' ? { envType: type, confirmProd } : { envType: type };
+}
 
 const atLeast = (least: number) => (text: string) => (text && Number(text) < least ? `至少 ${least}` : '');
 
@@ -50,8 +56,8 @@ export async function createEnvironment(): Promise<boolean> {
     ready: isSettled,
     async send({ name, cpu, memMB, diskGB, ...type }) {
       const size = { cpu: cpu ?? 1, memMB: memMB ?? 1024, diskGB: diskGB ?? 20 };
-      const body = { name: name || '未命名环境', ...size, ...typeOf(type) };
-      const reply = await ask('/env/vms', { body, timeoutMs: ENVIRONMENT_WORK_MS.page });
+      const vm = { name: name || '未命名环境', ...size, ...typeOf(type) };
+      const reply = await askBehind(createVm, {}, vm, WORK);
       return reply.ok ? undefined : writeFault('创建', reply);
     },
   });
@@ -75,9 +81,7 @@ async function setType({ id, name, envType }: Environment): Promise<boolean> {
     busy: '保存中…',
     ready: isSettled,
     async send(chosen) {
-      const body = typeOf(chosen);
-      const options = { method: 'PATCH', body, timeoutMs: ENVIRONMENT_WORK_MS.page };
-      const reply = await ask(`/env/vms/${encodeURIComponent(id)}`, options);
+      const reply = await askBehind(changeVm, { id }, typeOf(chosen), WORK);
       return reply.ok ? undefined : writeFault('保存', reply);
     },
   });

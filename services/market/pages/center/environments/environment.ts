@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { EnvRelease, ReleaseStep } from '#contracts/environment-releases';
-import type { CenterEnv } from '#contracts/market-center-views';
+import { type CenterEnv, centerEnv } from '#contracts/market-center-views';
 import { type Address, dayAndTime, facts, orDash, statusTag } from '#kit';
+import { whyNot } from '../../calls/market.ts';
 import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, head, rowsTable, tabLinks } from '../parts.ts';
 import { type Screen, screen, trouble } from '../screen.ts';
-import { whyNot } from '../session.ts';
 import { envTypeBadge } from '../words.ts';
 import { typeButton } from './dialogs.ts';
 import { sizeText } from './list.ts';
@@ -16,8 +16,8 @@ const toConsole = html`<a href=${CONSOLE}>环境台</a>`;
 
 /** One environment with its history. */
 export function oneEnvironment(): Screen {
-  return screen<CenterEnv>({
-    from: ({ path }) => `envs/${encodeURIComponent(path[1]!)}`,
+  return screen({
+    from: ({ path }) => [centerEnv, { envId: path[1]! }],
     shown,
     failed(reply, again) {
       if (reply.status !== 502 && reply.status !== 503) return trouble('环境详情', '读取失败', whyNot(reply), again);

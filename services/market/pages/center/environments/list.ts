@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import type { Alert } from '#contracts/environment-alerts';
 import type { EnvOverview, HostView, OverviewVm, Resources } from '#contracts/environments';
-import type { CenterEnvs } from '#contracts/market-center-views';
-import { dataTable, goTo, orDash, statTiles, statusTag } from '#kit';
-import { card, twoLines } from '../../shared/blocks.ts';
+import { type CenterEnvs, centerEnvs } from '#contracts/market-center-views';
+import { dataTable, goTo, orDash, statTiles, statusTag, twoLines } from '#kit';
+import { card } from '../../shared/blocks.ts';
 import { away, banner, empty, head, rowsTable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { page } from '../session.ts';
@@ -46,8 +46,8 @@ export function environmentList(): Screen {
     ],
     empty: () => empty('没有环境', '点右上「新建环境」'),
   });
-  return screen<CenterEnvs>({
-    from: () => 'envs',
+  return screen({
+    from: () => [centerEnvs],
     took: (found) => found.ok !== false && table.show(found.vms),
     shown: (found) => (found.ok === false ? unknown(found) : overview(found, found.asOf, table.element)),
     failed: notGathered('环境总览'),

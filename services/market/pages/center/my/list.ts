@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { MyAppRow, MyAppsView } from '#contracts/market-center';
-import { type DataTable, dataTable, goTo, pageState, type Reply } from '#kit';
-import { card, twoLines } from '../../shared/blocks.ts';
+import type { MyAppRow } from '#contracts/market-center';
+import { myApps as view } from '#contracts/market-center-views';
+import { type DataTable, dataTable, goTo, pageState, type Reply, twoLines } from '#kit';
+import { card } from '../../shared/blocks.ts';
 import { head, unreachable } from '../parts.ts';
 import { notGathered, type Screen, screen } from '../screen.ts';
 import { wayTo } from '../session.ts';
@@ -16,8 +17,8 @@ const GROUPS = [
 /** A developer's apps, by what they need. */
 export function myApps(): Screen {
   const tables = GROUPS.map(([group, title, hint]) => ({ group, title, hint, table: appTable(title) }));
-  return screen<MyAppsView>({
-    from: () => 'my-apps',
+  return screen({
+    from: () => [view],
     took({ groups }) {
       for (const { group, table } of tables) table.show(groups[group]);
     },

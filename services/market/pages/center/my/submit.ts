@@ -2,7 +2,8 @@ import { html, type TemplateResult } from 'lit';
 import { ifDefined } from 'lit/directives/if-defined.js';
 import type { MyApp } from '#contracts/market-center-views';
 import { goTo, toast, whileBusy } from '#kit';
-import { ask, whyNot } from '../session.ts';
+import { submitVersion } from '../../calls/apps.ts';
+import { whyNot } from '../../calls/market.ts';
 
 /** Sends the newest version of an app to its review. */
 export function submitButton({ app, versions, review }: MyApp, label: string): TemplateResult {
@@ -15,7 +16,7 @@ export function submitButton({ app, versions, review }: MyApp, label: string): T
 
 async function submit(appId: string, version: string | undefined): Promise<void> {
   if (!version) return toast('没有可送审的版本', 'bad');
-  const reply = await ask('/market/api/v1/submissions', { body: { appId, version } });
+  const reply = await submitVersion(appId, version);
   if (!reply.ok) return toast(`送审失败：${whyNot(reply)}`, 'bad');
   toast(`已送审 v${version}`, 'ok');
   goTo(`#/my/${encodeURIComponent(appId)}?tab=review`);

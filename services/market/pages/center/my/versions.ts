@@ -3,6 +3,7 @@ import { compareVersions } from '#common/versions';
 import { isValidVersion } from '#contracts/manifest';
 import type { MyApp } from '#contracts/market-center-views';
 import { dayAndTime, fileSize, form, goTo, orDash, toast, uploadField } from '#kit';
+import { uploadAddress } from '../../calls/apps.ts';
 import { card } from '../../shared/blocks.ts';
 import { empty, rowsTable } from '../parts.ts';
 import { writeFault } from '../session.ts';
@@ -34,8 +35,8 @@ export function uploadForm(appId: string, given: string | undefined): Upload {
       return chosen ? '' : '请选择 .vapp / .zip 文件';
     },
     async send({ version }) {
-      const url = `/market/api/v1/artifacts/${encodeURIComponent(appId)}/${encodeURIComponent(version)}`;
-      const reply = await file.send(url, { headers: { 'content-type': 'application/octet-stream' } });
+      const headers = { 'content-type': 'application/octet-stream' };
+      const reply = await file.send(uploadAddress(appId, version), { headers });
       if (reply.ok) return;
       return reply.status ? writeFault('上传', reply) : `上传异常：${reply.message}`;
     },

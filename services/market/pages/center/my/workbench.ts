@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit';
-import type { MyApp } from '#contracts/market-center-views';
+import { type MyApp, myApp } from '#contracts/market-center-views';
 import { type Address, fileSize, orDash, pageState, type Reply } from '#kit';
 import { card } from '../../shared/blocks.ts';
 import { placesText, stateStrip } from '../apps/states.ts';
@@ -24,8 +24,8 @@ const TABS = {
 /** One app, for the developer who owns it. */
 export function workbench(): Screen {
   let upload: Upload | null = null;
-  return screen<MyApp>({
-    from: ({ path }) => `my-apps/${encodeURIComponent(path[1]!)}`,
+  return screen({
+    from: ({ path }) => [myApp, { appId: path[1]! }],
     took({ app, versions }) {
       const newest = versions[0]?.version;
       if (upload?.appId === app.appId) upload.follow(newest);

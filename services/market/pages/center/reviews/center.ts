@@ -1,11 +1,16 @@
 import { html, type TemplateResult } from 'lit';
-import type { CenterOverview, CenterTodo, ReviewDetail } from '#contracts/market-center-views';
+import {
+  type CenterOverview,
+  type CenterTodo,
+  type ReviewDetail,
+  reviewDetail as view,
+} from '#contracts/market-center-views';
 import { type Address, pageState, toast } from '#kit';
+import { whyNot } from '../../calls/market.ts';
 import { card } from '../../shared/blocks.ts';
 import { summary, waitingReviews } from '../overview.ts';
 import { empty, head } from '../parts.ts';
 import { reading, type Screen } from '../screen.ts';
-import { whyNot } from '../session.ts';
 import { shortTime } from '../words.ts';
 import { reviewDetail } from './detail.ts';
 
@@ -20,7 +25,7 @@ export function reviewCenter(): Screen {
     if (!open) return;
     const asked = open;
     const [appId = '', version = '-'] = open.split('@');
-    await found.load(`reviews/${encodeURIComponent(appId)}/${encodeURIComponent(version)}`);
+    await found.load(view, { appId, version });
     const { reply } = found;
     if (asked === open && reply && !reply.ok) toast(`审核详情不可用：${whyNot(reply)}`, 'bad');
   };

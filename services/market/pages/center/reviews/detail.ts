@@ -3,9 +3,11 @@ import { keyed } from 'lit/directives/keyed.js';
 import { cutPoints } from '#common/text';
 import type { ReviewDetail } from '#contracts/market-center-views';
 import { dayAndTime, fileSize, orDash, toast } from '#kit';
+import { reviewVersion } from '../../calls/apps.ts';
+import { whyNot } from '../../calls/market.ts';
 import { card } from '../../shared/blocks.ts';
 import { gateTable, rowsTable } from '../parts.ts';
-import { ask, page, wayTo, whyNot } from '../session.ts';
+import { page, wayTo } from '../session.ts';
 
 /** The version whose decision is under way. */
 let deciding = '';
@@ -42,8 +44,7 @@ function decision({ appId, version }: ReviewDetail, load: () => Promise<void>): 
     deciding = place;
     page.redraw();
     // an approval lets the gates look, and a market may be set to deploy what is approved
-    const body = { appId, version, decision: verdict, comment };
-    const reply = await ask('/market/api/v1/review', { body, timeoutMs: 0 });
+    const reply = await reviewVersion({ appId, version, decision: verdict, comment }, { timeoutMs: 0 });
     deciding = '';
     page.redraw();
     if (reply.status === 0) return toast(`审核失败：${whyNot(reply)}`, 'bad');

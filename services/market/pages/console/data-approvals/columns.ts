@@ -1,8 +1,7 @@
 import { html, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
-import { type Column, dayAndTime, orDash, whileBusy } from '#kit';
-import { twoLines } from '../../shared/blocks.ts';
+import { type Column, dayAndTime, orDash, twoLines, whileBusy } from '#kit';
 import { scopeText } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { requestStatusPill } from '../../shared/pills.ts';
