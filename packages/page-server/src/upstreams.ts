@@ -1,4 +1,7 @@
-import { fetchJson, installPath, isRecord, readJson, textOf, withoutSlash } from '#common';
+import { installPath, isRecord, readJson, textOf, withoutSlash } from '#common';
+import { askService } from '#contracts/ask-service';
+import type { Unchecked } from '#contracts/call';
+import { type BaseKey, baseKey } from '#contracts/data-service';
 import { activeServiceProfile } from '#profile';
 
 // Read anew at every use: a profile that the user saves or switches holds from the next request on.
@@ -27,8 +30,9 @@ const CLAIM_LIMIT_MS = 6000;
 export async function claimDataKey(): Promise<void> {
   const base = dataBase();
   if (dataKey() || !base) return;
-  const reply = await fetchJson(`${withoutSlash(base)}/data/v1/keys/base`, { timeoutMs: CLAIM_LIMIT_MS });
-  const key = reply.ok && textOf(reply.json?.data?.key);
+  const reply = await askService(withoutSlash(base), baseKey, {}, null, { timeoutMs: CLAIM_LIMIT_MS });
+  const given: Unchecked<BaseKey> | undefined = reply.json?.data;
+  const key = reply.ok && textOf(given?.key);
   if (!key) return;
   claimed = { base, key };
   console.log('[serve-web] 已领取环境开发 KEY（只读）');

@@ -1,6 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { fetchJson, isLoopbackUrl, Refusal, recordsIn } from '#common';
+import { isLoopbackUrl, Refusal, recordsIn } from '#common';
 import { FROM_AN_APP } from '#contracts/app-pages';
+import { askService } from '#contracts/ask-service';
+import type { Unchecked } from '#contracts/call';
+import { listVms, type PublicVm } from '#contracts/environments';
 import { servicesConfig } from '#profile';
 import { type ProxyOptions, proxyRequest, requestedUrl } from '#server';
 
@@ -31,11 +34,9 @@ export async function callAppBackend(req: IncomingMessage, res: ServerResponse, 
 }
 
 async function findBackend(appId: string, base: string, headers: Record<string, string>) {
-  const address = `${base}/env/vms?appId=${encodeURIComponent(appId)}`;
-  const { ok, json } = await fetchJson(address, { headers, timeoutMs: LOOKUP_LIMIT_MS });
-  const found = recordsIn(ok && json?.data?.vms).find(
-    (vm) => vm.appId === appId && vm.status === 'running' && Number(vm.port) > 0,
-  );
+  const reply = await askService(base, listVms, {}, { appId }, { headers, timeoutMs: LOOKUP_LIMIT_MS });
+  const vms: Unchecked<PublicVm>[] = recordsIn(reply.data?.vms);
+  const found = vms.find((vm) => vm.appId === appId && vm.status === 'running' && Number(vm.port) > 0);
   if (found) return found;
   throw new Refusal('app_backend_not_deployed', `应用后端未部署或未运行：${appId}`);
 }
