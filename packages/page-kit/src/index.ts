@@ -47,4 +47,4 @@ export { saveFile } from './save-file.ts';
 export { type Store, store, tabStore } from './store.ts';
 export type { Column, DataTable, TableAnswer, TableOptions } from './table/options.ts';
 export { dataTable } from './table/table.ts';
-export { toast } from './toast.ts';
+export { toast, toastFor } from './toast.ts';

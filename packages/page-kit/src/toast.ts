@@ -17,6 +17,14 @@ export function toast(text: string, tone: Tone = 'plain', ms = TOAST_MS): void {
   }, ms);
 }
 
+/** A page's own toast, which stays for as long as that page's texts take to read. `alone`: in place of the one before. */
+export function toastFor(ms: number, { alone = false } = {}) {
+  return (text: string, tone?: Tone): void => {
+    if (alone) document.querySelector('.toasts')?.replaceChildren();
+    toast(text, tone, ms);
+  };
+}
+
 function toastTray(): HTMLElement {
   const known = document.querySelector<HTMLElement>('.toasts');
   if (known) return known;
