@@ -57,7 +57,8 @@ export interface WindowOptions {
   onNewWindow(url: string): void;
   /** The user has closed the window. False lets its page go on out of sight, as `hide` does. */
   mayClose(): Promise<boolean>;
-  onClosed(): void;
+  /** The window is closed, and its page with it. `fault`: why that can't go on out of sight, as it should. */
+  onClosed(fault?: unknown): void;
   /** The window came to the front. */
   onFocus(): void;
   /** The window is gone, and the user didn't close it. */

@@ -52,6 +52,9 @@ test('an entry beside the clock creates the window that is missing, and a lost o
   assert.deepEqual(await events(desk), [`open ${PAGE}`, `load ${PAGE}?view=settings`]);
   desk.window?.onLost();
   assert.deepEqual(await events(desk), ['窗口意外关闭，重新打开', `open ${PAGE}`]);
+  desk.window?.onClosed(new Error('no memory'));
+  desk.choose('打开Tarnello');
+  assert.deepEqual(await events(desk), ['页面没能在后台继续： no memory', `open ${PAGE}`]);
 });
 
 test('where no browser gives a window, the pages are in the user’s own', async () => {

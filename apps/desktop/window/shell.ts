@@ -45,7 +45,8 @@ export function createShell(options: ShellOptions): WindowShell {
           log('窗口已收进托盘');
           return false;
         },
-        onClosed() {
+        onClosed(fault) {
+          if (fault) log('页面没能在后台继续：', describeError(fault));
           window = null;
           if (!tray) options.quit();
         },

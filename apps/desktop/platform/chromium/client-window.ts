@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { endOf, killTree } from '#common';
 import type { HostWindow, WindowOptions } from '../host-platform.ts';
 import type { TabMemory } from './page-scripts.ts';
 import { type BrowserWindow, driveWindow } from './window.ts';
@@ -45,10 +46,18 @@ export async function openClientWindow(
     const onFocus = () => {
       if (!hidden) options.onFocus(); // a page out of sight has the focus as well
     };
-    browser = await driveWindow(start(hidden), { ...options, onClosed, onLost, onFocus }, memory).catch((fault) => {
-      if (isClosed) options.onClosed(); // before the page was there
-      throw fault;
-    });
+    const child = start(hidden);
+    const ended = endOf(child);
+    try {
+      browser = await driveWindow(child, { ...options, onClosed, onLost, onFocus }, memory);
+    } catch (fault) {
+      const goesOn = isClosed && !hidden && !(await options.mayClose()); // before the page was there
+      if (isClosed && !goesOn) options.onClosed();
+      killTree(child);
+      if (!goesOn) throw fault;
+      await ended;
+      return open(true, memory);
+    }
     [isOpen, isHidden] = [true, hidden];
     if (isClosed) await leave();
   }
