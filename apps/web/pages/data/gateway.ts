@@ -45,7 +45,7 @@ async function ask(path: string, options: RequestOptions): Promise<Reply<unknown
   return reply.ok && !reply.body ? { ...reply, ok: false } : reply;
 }
 
-/** A path whose values may hold anything: path`/sessions/${id}/rename`. */
+/** A path whose values may hold anything: path`/sessions/${id}/export`. */
 export function path(parts: TemplateStringsArray, ...values: (string | number)[]): string {
   return String.raw({ raw: parts }, ...values.map(encodeURIComponent));
 }
