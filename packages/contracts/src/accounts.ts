@@ -51,6 +51,9 @@ export type DataKeyCheck =
   | { ok: true; status: number; appId: string | null; environmentId: string | null }
   | { ok: false | null; status: number; reason: string; message: string };
 
+/** Where the market sends the browser after a sign-in: a page of the gateway. */
+export const MARKET_CALLBACK = '/auth/market-callback';
+
 /** Who is signed in, if anybody. */
 export const accountStatus = call<null, AccountStatus>('GET', '/auth/status');
 

@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import { isLoopbackAddress, sameSecret } from '#common';
+import { MARKET_CALLBACK } from '#contracts/accounts';
 import { type Asker, requestedUrl, whoAsks } from '#server';
 import * as variables from './variables.ts';
 
@@ -67,7 +68,7 @@ export function mayAsk(req: IncomingMessage): boolean {
   if (asker === 'user') return true;
   const pathname = requestedUrl(req)?.pathname ?? '';
   // The market sends the whole window here after a sign-in. A picture or a frame must not sign anybody in.
-  if (pathname === '/auth/market-callback') return req.headers['sec-fetch-dest'] === 'document';
+  if (pathname === MARKET_CALLBACK) return req.headers['sec-fetch-dest'] === 'document';
   return asker !== 'website' && OPEN_TO_PAGES.some((open) => open.test(pathname));
 }
 

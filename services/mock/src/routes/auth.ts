@@ -49,7 +49,7 @@ export const routes = routeGroup({ envelope: featureForm }, [
   ),
   route('DELETE', '/auth/users/:name', admin, ({ params, caller }) => deleteUser(params.name!, caller)),
   serve(calls.refreshDataKey, {}, refreshDataKey),
-  route('GET', '/auth/market-callback', {}, finishMarketSignIn),
+  route('GET', calls.MARKET_CALLBACK, {}, finishMarketSignIn),
 ]);
 
 function signedIn({ req }: RouteContext): LocalUser {
@@ -104,7 +104,7 @@ async function finishMarketSignIn({ req, query }: RouteContext): Promise<Answer>
 
 /** This gateway's own callback, for another attempt. */
 function callbackOf(req: IncomingMessage, back: string): string {
-  const callback = `http://${req.headers.host || '127.0.0.1:18080'}/auth/market-callback`;
+  const callback = `http://${req.headers.host || '127.0.0.1:18080'}${calls.MARKET_CALLBACK}`;
   return back ? `${callback}?return=${encodeURIComponent(back)}` : callback;
 }
 

@@ -15,6 +15,6 @@ export const refreshDataKey = () => askGateway(calls.refreshDataKey, {}, null, {
  * to `returnTo`, a frame page; without one it says that all is done.
  */
 export function marketSignInUrl(market: string, returnTo = ''): string {
-  const callback = `${gateway()}/auth/market-callback${returnTo && `?return=${encodeURIComponent(returnTo)}`}`;
+  const callback = `${gateway()}${calls.MARKET_CALLBACK}${returnTo && `?return=${encodeURIComponent(returnTo)}`}`;
   return `${market}/market/user/?client=tarnello&redirect=${encodeURIComponent(callback)}`;
 }
