@@ -31,7 +31,7 @@ const anyOf = (value: unknown) => (Array.isArray(value) ? value.join(',') : Stri
 type VersionReview = ReviewRecord & { version: string };
 
 /** One step of a version's way through the review, for a timeline. */
-export function reviewEntry(appId: string, record: VersionReview): TemplateResult {
+export function reviewRecordHtml(appId: string, record: VersionReview): TemplateResult {
   const { action, version, checks = [] } = record;
   const name = action === 'approve' ? '审核通过' : textOf(REVIEW_ACTION_LABEL, action);
   const { passed, failed, skipped } = countChecks(checks);

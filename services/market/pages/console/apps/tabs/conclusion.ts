@@ -4,7 +4,7 @@ import { dayAndTime } from '#kit';
 import { pill } from '../../../shared/pills.ts';
 
 /** What the reviews of a version came to, and what a person still has to confirm. */
-export function versionConclusion({
+export function versionConclusionHtml({
   status,
   reviews,
 }: Pick<VersionRow, 'status' | 'reviews'>): TemplateResult | string {

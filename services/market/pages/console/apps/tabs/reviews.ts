@@ -5,7 +5,7 @@ import { listReviews, versionsOf } from '../../../calls/apps.ts';
 import { pill } from '../../../shared/pills.ts';
 import { card, loaded, timeline } from '../../parts.ts';
 import { openReviewModal } from '../../reviews/dialog.ts';
-import { reviewEntry } from '../../reviews/texts.ts';
+import { reviewRecordHtml } from '../../reviews/texts.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
 interface Reviews {
@@ -42,7 +42,7 @@ export function reviewTab({ appId, changed }: OpenApp): Tab {
             title: '审核记录',
             hint: '含逐关证据与审核意见',
             content: reviews.length
-              ? timeline(reviews.map((record) => reviewEntry(appId, record)))
+              ? timeline(reviews.map((record) => reviewRecordHtml(appId, record)))
               : pageState({ state: 'empty', text: '还没有审核记录' }),
           })}`,
       ),

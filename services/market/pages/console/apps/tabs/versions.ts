@@ -6,7 +6,7 @@ import { pill, versionPill } from '../../../shared/pills.ts';
 import { card, dayOverTime, loaded } from '../../parts.ts';
 import { openReviewModal } from '../../reviews/dialog.ts';
 import { releaseUnderWay } from '../../reviews/releases.ts';
-import { versionConclusion } from './conclusion.ts';
+import { versionConclusionHtml } from './conclusion.ts';
 import { isOnline, isTrial, pointers, releaseSummary, type Versions } from './releases.ts';
 import type { OpenApp, Tab } from './tab.ts';
 import { versionActions } from './version-actions.ts';
@@ -32,7 +32,7 @@ export function versionTab(app: OpenApp): Tab {
           ${isTrial(row, now) ? pill('trial', '体验版') : nothing}`,
       },
       { title: '状态', cell: ({ status }) => versionPill(status) },
-      { title: '审核结论', class: 'slim', cell: versionConclusion },
+      { title: '审核结论', class: 'slim', cell: versionConclusionHtml },
       { title: '大小', class: 'number', cell: ({ size }) => fileSize(size) },
       { title: '上传时间', cell: ({ uploadedAt }) => dayOverTime(uploadedAt) },
       { title: '发布时间', cell: ({ publishedAt }) => dayOverTime(publishedAt) },
