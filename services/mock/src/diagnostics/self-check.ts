@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { describeError, fetchJson, installRoot, isInside } from '#common';
 import { requestOf } from '#contracts/call';
+import { callCapability } from '#contracts/capability';
 import { invokeCapability } from '#contracts/data-service';
 import type { SelfCheckItem, SelfCheckReport } from '#contracts/diagnostics';
 import { devKeyFor } from '#dataauth';
@@ -105,16 +106,17 @@ async function checkCapability(gatewayPort: number): Promise<Finding> {
   if (configured) {
     if (!data.apiKey) return noKey('数据服务未配 DataAPIKEY');
     const { address } = requestOf(invokeCapability, { capId: 'device.list' }, {});
-    return listDevices(data.base + address, data.apiKey, {}, 15_000, ' · 经数据资产服务');
+    return listDevices(data.base + address, data.apiKey, 15_000, ' · 经数据资产服务');
   }
   const key = await devKeyFor('demo-app');
   if (!key) return noKey('未配置 DataAPIKEY');
-  const url = `http://127.0.0.1:${gatewayPort}/cap/invoke`;
-  return listDevices(url, key, { capId: 'device_list', params: {} }, 8000, '');
+  const { address } = requestOf(callCapability, { capId: 'device_list' }, {});
+  return listDevices(`http://127.0.0.1:${gatewayPort}${address}`, key, 8000, '');
 }
 
-async function listDevices(url: string, key: string, body: object, timeoutMs: number, road: string): Promise<Finding> {
-  const { json, error, detail, status } = await fetchJson(url, { headers: { 'x-data-api-key': key }, body, timeoutMs });
+async function listDevices(url: string, key: string, timeoutMs: number, road: string): Promise<Finding> {
+  const headers = { 'x-data-api-key': key };
+  const { json, error, detail, status } = await fetchJson(url, { headers, body: {}, timeoutMs });
   if (error) return { ok: false, detail: error === 'timeout' ? 'cap_timeout' : detail };
   if (json === undefined) return { ok: false, detail: `返回的不是 JSON（HTTP ${status}）` };
   if (json?.code !== 0) {
