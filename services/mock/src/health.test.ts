@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { resetServicesConfig } from '#profile';
 import { freePort, serve, setEnv, tempDir } from '#tests/support';
-import { createServicesHealth, healthSettings } from './health.ts';
+import { createServicesHealth } from './health.ts';
+import { healthSettings } from './variables.ts';
 
 test('servers are probed together, once for all who ask', async (t) => {
   let asked = 0;

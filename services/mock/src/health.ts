@@ -4,26 +4,9 @@ import { envHealth } from '#contracts/environments';
 import { marketHealth } from '#contracts/market-apps';
 import type { ServiceProbe, ServicesConfig, ServicesHealth } from '#contracts/services';
 import { servicesConfig } from '#profile';
+import * as variables from './variables.ts';
 
 export type ProbeTarget = Pick<ServiceProbe, 'name' | 'label' | 'url'>;
-
-export interface HealthSettings {
-  timeoutMs: number;
-  slowMs: number;
-  cacheMs: number;
-}
-
-export function healthSettings(env = process.env): HealthSettings {
-  const number = (text: string | undefined, fallback: number) => {
-    const value = Number(text);
-    return text === undefined || Number.isNaN(value) ? fallback : value;
-  };
-  return {
-    timeoutMs: Math.max(500, number(env.SERVICES_HEALTH_TIMEOUT_MS || undefined, 8000)),
-    slowMs: Math.max(500, number(env.SERVICES_SLOW_MS || undefined, 3000)),
-    cacheMs: Math.max(0, number(env.SERVICES_HEALTH_CACHE_MS, 5000)),
-  };
-}
 
 export function probeTargets(config: ServicesConfig): ProbeTarget[] {
   const targets: (ProbeTarget & { base: string })[] = [
@@ -49,7 +32,7 @@ export function classifyProbeError(failure: unknown): NonNullable<ServiceProbe['
  * Tells whether the project's servers answer, so that the pages can say who is at fault. One pass of probes serves all
  * who ask at the same time, and its answer the next few seconds.
  */
-export function createServicesHealth(settings = healthSettings()) {
+export function createServicesHealth(settings = variables.healthSettings()) {
   const inFlight = new Map<string, Promise<ServicesHealth>>();
   let latest: { at: number; key: string; answer: ServicesHealth } | null = null;
 

@@ -62,6 +62,26 @@ export const auditFile = () => file('AUDIT_FILE') || installPath('var', 'audit',
 export const capabilityFile = () =>
   file('CAPABILITY_FILE') || path.join(import.meta.dirname, 'real', 'capabilities-06-07.json');
 
+export interface HealthSettings {
+  /** How long a service may take to say that it is there, and from when on it counts as slow. */
+  timeoutMs: number;
+  slowMs: number;
+  /** How long its answer holds. */
+  cacheMs: number;
+}
+
+export function healthSettings(env = process.env): HealthSettings {
+  const number = (text: string | undefined, fallback: number) => {
+    const value = Number(text);
+    return text === undefined || Number.isNaN(value) ? fallback : value;
+  };
+  return {
+    timeoutMs: Math.max(500, number(env.SERVICES_HEALTH_TIMEOUT_MS || undefined, 8000)),
+    slowMs: Math.max(500, number(env.SERVICES_SLOW_MS || undefined, 3000)),
+    cacheMs: Math.max(0, number(env.SERVICES_HEALTH_CACHE_MS, 5000)),
+  };
+}
+
 function text(name: string): string {
   return process.env[name]?.trim() ?? '';
 }

@@ -3,6 +3,7 @@ import { askService } from '#contracts/ask-service';
 import { endSession, exchangeCode } from '#contracts/market-people';
 import { readMarketSessionDoc, servicesConfig, writeMarketSessionDoc } from '#profile';
 import { dropAutoSession } from '../market/developer-session.ts';
+import * as variables from '../variables.ts';
 import { ensureBaseKey } from './data-key.ts';
 import { marketSession, marketTokenFor, marketUnreachable, marketUser } from './market-session.ts';
 import { withdrawDataKey } from './process-values.ts';
@@ -16,7 +17,7 @@ export type MarketSignIn =
 
 /** The market that exchanges sign-in codes. */
 export function marketBase(): string {
-  return withoutSlash(process.env.MARKET_BASE || servicesConfig().center.base);
+  return withoutSlash(variables.marketBase() || servicesConfig().center.base);
 }
 
 /**

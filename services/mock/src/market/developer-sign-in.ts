@@ -1,4 +1,4 @@
-import { asRecord, type FetchResult, textOf } from '#common';
+import { type FetchResult, textOf } from '#common';
 import { askService } from '#contracts/ask-service';
 import { enterAsDeveloper } from '#contracts/market-people';
 import { marketToken } from '../accounts/market-session.ts';

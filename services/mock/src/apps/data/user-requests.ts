@@ -6,6 +6,7 @@ import { isKeyEnded } from '#contracts/dataauth';
 import { activeServiceProfile, servicesConfig } from '#profile';
 import { renewDataKey } from '../../accounts/data-key.ts';
 import { marketUser } from '../../accounts/market-session.ts';
+import * as variables from '../../variables.ts';
 
 /** What the data service answered. */
 interface Relay {
@@ -35,9 +36,9 @@ async function askDataService<Sent>(call: Call<Sent>, sent: Sent): Promise<Relay
 
 async function ask<Sent>(call: Call<Sent>, sent: Sent): Promise<Relay> {
   const { data } = activeServiceProfile().profile;
-  const { DATA_BASE, DAVUDOV_DATA_BASE, DATA_API_KEY, DATA_APIKEY } = process.env;
-  const base = withoutSlash(DATA_BASE || data.base || DAVUDOV_DATA_BASE || 'http://127.0.0.1:18100');
-  const key = textOf(DATA_API_KEY) || textOf(DATA_APIKEY) || textOf(data.apiKey);
+  const named = variables.dataBase('DATA_BASE') || data.base || variables.dataBase('DAVUDOV_DATA_BASE');
+  const base = withoutSlash(named || 'http://127.0.0.1:18100');
+  const key = variables.dataKey('DATA_API_KEY') || variables.dataKey('DATA_APIKEY') || textOf(data.apiKey);
   if (!key) throw new Refusal('data_key_missing', '数据服务未配置 DATAAPIKEY（设置 → 工程与服务）');
   const email = marketUser()?.email;
   const headers = { 'x-data-api-key': key, ...(email && { 'x-user-email': headerText(email) }) };

@@ -8,6 +8,7 @@ import { developerSignIn } from '#contracts/market-people';
 import { servicesConfig } from '#profile';
 import { marketSilent } from '../../market/base.ts';
 import { MarketRefusal } from '../../market/refusal.ts';
+import * as variables from '../../variables.ts';
 import { type PackedApp, packWorkspaceApp } from './packing.ts';
 
 /** What a script brings along to publish with credentials of its own. */
@@ -26,9 +27,9 @@ export interface DirectRequest {
 export async function publishDirectly(name: string, request: DirectRequest) {
   const packed = await packWorkspaceApp(name, { appId: textOf(request.appId), version: textOf(request.version) });
   const { appId, version, file, sha256, bytes } = packed;
-  const market = withoutSlash(process.env.MARKET_BASE?.trim() || servicesConfig().center.base);
+  const market = withoutSlash(variables.marketBase() || servicesConfig().center.base);
   const ask = askerOf(market, packed);
-  const token = textOf(request.marketToken) || (process.env.MARKET_TOKEN?.trim() ?? '');
+  const token = textOf(request.marketToken) || variables.marketToken();
   const cookie = textOf(request.cookie) || (await signIn(ask, request));
   const identity = { ...(token && { 'x-market-token': token }), ...(cookie && { cookie }) };
   const signature = textOf(request.signature) || signatureOf(bytes);
@@ -82,7 +83,7 @@ async function signIn(ask: Ask, { devEmail, devPassword }: DirectRequest): Promi
 
 /** Only the operator names the key that signs. */
 function signatureOf(bytes: Buffer): string {
-  const file = process.env.APP_SIGN_KEY?.trim();
+  const file = variables.appSignKey();
   if (!file || !fs.existsSync(file)) return '';
   try {
     return signBytes(loadPrivateKey(file), bytes);

@@ -4,6 +4,7 @@ import type { AppUpdateInfo } from '#contracts/apps';
 import { askService } from '#contracts/ask-service';
 import { publicApp } from '#contracts/market-apps';
 import { activeServiceProfile } from '#profile';
+import * as variables from '../../variables.ts';
 import { findApp, listApps } from '../folders.ts';
 import { type LocalApp, localFacts } from './local-app.ts';
 
@@ -11,7 +12,7 @@ const USUAL_MARKET = 'http://127.0.0.1:8091';
 
 /** The market that apps are upgraded from. */
 export function upgradeMarket(): string {
-  return withoutSlash(process.env.MARKET_BASE?.trim() || activeServiceProfile().profile.center.base || USUAL_MARKET);
+  return withoutSlash(variables.marketBase() || activeServiceProfile().profile.center.base || USUAL_MARKET);
 }
 
 /** What the market lists of a version. */
@@ -75,7 +76,7 @@ export async function checkUpdates(wanted: { appId?: string; name?: string } = {
     offline: apps.length > 0 && apps.every((app) => app.offline),
     count: apps.length,
     apps,
-    market: process.env.MARKET_BASE?.trim() || USUAL_MARKET,
+    market: variables.marketBase() || USUAL_MARKET,
   };
 }
 
