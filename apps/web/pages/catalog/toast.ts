@@ -1,9 +1,4 @@
-import { toast as sayInPassing, type Tone } from '#kit';
-
-const TOAST_MS = 2200;
+import { toastFor } from '#kit';
 
 /** One line at the bottom of the page; it takes the place of the one before. */
-export function toast(text: string, tone?: Tone, ms = TOAST_MS): void {
-  for (const earlier of document.querySelectorAll('.toast')) earlier.remove();
-  sayInPassing(text, tone, ms);
-}
+export const toast = toastFor(2200, { alone: true });

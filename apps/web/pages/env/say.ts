@@ -1,8 +1,4 @@
-import { toast as addToast, type Tone } from '#kit';
-
-const TOAST_MS = 4200;
+import { toastFor } from '#kit';
 
 /** Says something in passing, for long enough to read the reason of a failure. */
-export function toast(text: string, tone?: Tone): void {
-  addToast(text, tone, TOAST_MS);
-}
+export const toast = toastFor(4200);

@@ -1,12 +1,7 @@
-import { toast as addToast, dialog, formDialog, type Tone } from '#kit';
-
-const TOAST_MS = 3600;
+import { dialog, formDialog, toastFor } from '#kit';
 
 /** Says something in passing, in place of what was said before. */
-export function toast(text: string, tone: Tone = 'plain'): void {
-  document.querySelector('.toasts')?.replaceChildren();
-  addToast(text, tone, TOAST_MS);
-}
+export const toast = toastFor(3600, { alone: true });
 
 /** Does what a button is for. What goes wrong is said in passing, after `prefix`. */
 export async function attempt(prefix: string, act: () => Promise<unknown>): Promise<void> {

@@ -1,11 +1,11 @@
 import * as calls from '#contracts/releases';
-import { confirm, type Field, formDialog, type Reply, saveFile, toast } from '#kit';
+import { confirm, type Field, formDialog, type Reply, saveFile, toastFor } from '#kit';
 import { type Release, take } from './data.ts';
 import { operator } from './operator.ts';
 
-const TOAST_MS = 3600;
+const toast = toastFor(3600);
 
-export const say = (text: string, bad = false) => toast(text, bad ? 'bad' : 'ok', TOAST_MS);
+export const say = (text: string, bad = false) => toast(text, bad ? 'bad' : 'ok');
 
 /** What a step was refused for, in the service's words. */
 export function refusalOf({ status, body, message }: Reply<unknown>): string {
