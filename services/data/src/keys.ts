@@ -1,5 +1,6 @@
 import { asRecord, cutPoints, isAbsent, parseJson, Refusal, textOf } from '#common';
-import type { BaseKey, KeyValidation, NewKey } from '#contracts/data-service';
+import type { Unchecked } from '#contracts/call';
+import type { BaseKey, KeyTerms, KeyValidation, NewKey } from '#contracts/data-service';
 import type { DataGrant, DataKeyRecord, DataScope } from '#contracts/dataauth';
 import {
   describeScopes,
@@ -21,7 +22,7 @@ const CAPABILITY_SCOPE = /^[A-Za-z0-9._:*-]{1,64}$/;
 
 /** Issues a key on the terms that an administrator sent. Its data scopes replace whatever the app was granted before. */
 export async function issueOnTerms(terms: unknown, envId: string, createdBy: string): Promise<NewKey> {
-  const { kind: named, expiresAt, ttlDays, apiScopes, ...body } = asRecord(terms);
+  const { kind: named, expiresAt, ttlDays, apiScopes, ...body }: Unchecked<KeyTerms> = asRecord(terms);
   const appId = textOf(body.appId);
   if (!appId) throw new Refusal('appId_required', '需要 appId');
   const kind = normalizeKind(named);

@@ -1,8 +1,9 @@
 import { randomInt } from 'node:crypto';
 import type { AuditLog } from '#audit';
 import { asRecord, newId, numberOf, Refusal, recordsIn, textOf } from '#common';
+import type { Unchecked } from '#contracts/call';
 import { domainsIn } from '#contracts/data-domains';
-import type { DataRequest } from '#contracts/data-service';
+import type { DataRequest, DataWish } from '#contracts/data-service';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
 import { isValidAppId } from '#contracts/manifest';
 import { changeGrant, grantInForce } from '#dataauth';
@@ -16,7 +17,7 @@ const MOST_DAYS = 365;
 /** Files a user's request for one kind of data of one system. The client's own key may ask for another app. */
 export function fileRequest(requester: string, caller: DataActor, wanted: unknown): DataRequest {
   if (!requester) throw new Refusal('login_required', 'login_required（申请数据服务需要先登录Tarnello 账号）');
-  const body = asRecord(wanted);
+  const body: Unchecked<DataWish> = asRecord(wanted);
   const appId = textOf(body.appId) || caller.appId;
   if (!isValidAppId(appId)) {
     throw new Refusal('bad_app_id', `appId 不合法：${appId}（小写字母开头，2–39 位 a-z0-9-）`);

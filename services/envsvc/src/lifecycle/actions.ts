@@ -65,7 +65,7 @@ export async function snapshotVm(parts: Parts, id: string): Promise<{ snapshot: 
 export async function rollBackVm(
   parts: Parts,
   id: string,
-  body: Record<string, unknown>,
+  body: { snapshotId?: unknown; deployedBy?: unknown },
 ): Promise<{ restored: VmSnapshot; vm: VmRecord }> {
   const vm = parts.store.take(id);
   const snapshot = snapshotOf(vm, textOf(body.snapshotId));

@@ -1,5 +1,6 @@
 import { isAbsent, newId, Refusal, textOf } from '#common';
-import type { HostRecord, VmRecord } from '#contracts/environments';
+import type { Unchecked } from '#contracts/call';
+import type { HostRecord, NewVm, VmRecord } from '#contracts/environments';
 import type { Parts } from '../parts.ts';
 import { confirmProd, parseEnvType } from '../store/env-types.ts';
 import { hostFits, pickHost } from '../store/hosts.ts';
@@ -7,7 +8,7 @@ import { quotaExceeded, usage } from '../store/quota.ts';
 import { usesContainers } from './back-end.ts';
 import { cut, ownerOf, sizeOf } from './fields.ts';
 
-type Body = Record<string, unknown>;
+type Body = Unchecked<NewVm>;
 
 /** Makes an environment that has a place but runs nothing yet. */
 export function createVm(parts: Parts, body: Body): VmRecord {

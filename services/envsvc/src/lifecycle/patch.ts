@@ -1,12 +1,13 @@
 import { describeError, Refusal } from '#common';
-import type { VmRecord } from '#contracts/environments';
+import type { Unchecked } from '#contracts/call';
+import type { VmChanges, VmRecord } from '#contracts/environments';
 import type { Parts } from '../parts.ts';
 import type { EnvAuditRecord } from '../store/audit.ts';
 import { confirmProd, parseEnvType } from '../store/env-types.ts';
 import { cut, ownerOf } from './fields.ts';
 
 /** Changes what people say of an environment, never what it runs or takes. A field counts when it is named, also as null. */
-export function patchVm({ store, audit }: Parts, id: string, body: Record<string, unknown>): VmRecord {
+export function patchVm({ store, audit }: Parts, id: string, body: Unchecked<VmChanges>): VmRecord {
   const vm = store.take(id);
   const now = new Date().toISOString();
   const changes: EnvAuditRecord[] = [];

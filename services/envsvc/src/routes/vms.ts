@@ -1,5 +1,5 @@
 import { asRecord, textOf } from '#common';
-import type { Call } from '#contracts/call';
+import type { Call, Unchecked } from '#contracts/call';
 import { deployToVm } from '#contracts/environment-releases';
 import * as calls from '#contracts/environments';
 import { type Answer, answer, type RouteContext, type RouteSpec, route, serve } from '#server';
@@ -18,14 +18,14 @@ export function vmRoutes(parts: Parts): RouteSpec[] {
   const known = { caller: ({ params }: RouteContext) => store.take(params.id!) };
   const action = <Sent, Given>(
     call: Call<Sent, Given>,
-    act: (id: string, body: Record<string, unknown>) => Promise<Given | Answer<Given>>,
+    act: (id: string, body: Unchecked<Sent>) => Promise<Given | Answer<Given>>,
   ) =>
     serve(
       call,
       known,
       inTurn(parts, async ({ params, body }) => {
         await endUnfinished(parts, params.id);
-        return act(params.id, asRecord(body));
+        return act(params.id, asRecord(body) as Unchecked<Sent>);
       }),
     );
 

@@ -1,5 +1,5 @@
 import { asRecord, Refusal, textOf } from '#common';
-import type { Call } from '#contracts/call';
+import type { Call, Unchecked } from '#contracts/call';
 import * as calls from '#contracts/releases';
 import { type RouteOptions, type RouteSpec, serve } from '#server';
 import type { Parts } from '../parts.ts';
@@ -13,10 +13,13 @@ export function decisionRoutes({ settings, access, tellSite }: Parts): RouteSpec
   const { data } = settings;
   const step = <Sent, Given>(
     call: Call<Sent, Given>,
-    act: (version: string, body: Record<string, unknown>) => Promise<Given>,
+    act: (version: string, body: Unchecked<Sent>) => Promise<Given>,
     more?: RouteOptions,
-  ) => serve(call, { caller: access.admin, ...more }, ({ params, body }) => act(params.version, asRecord(body)));
-  const withdrawalIn = ({ reason, actor }: Record<string, unknown>) => ({
+  ) =>
+    serve(call, { caller: access.admin, ...more }, ({ params, body }) =>
+      act(params.version, asRecord(body) as Unchecked<Sent>),
+    );
+  const withdrawalIn = ({ reason, actor }: { reason?: unknown; actor?: unknown }) => ({
     reason: textOf(reason),
     actor: textOf(actor) || 'unknown',
   });
