@@ -1,5 +1,9 @@
 import path from 'node:path';
-import { asRecord, fetchJson, headerText, isRecord, readJson, readLines, recordsIn, textOf } from '#common';
+import { asRecord, headerText, isRecord, readJson, readLines, recordsIn, textOf } from '#common';
+import { askService } from '#contracts/ask-service';
+import type { Unchecked } from '#contracts/call';
+import { type CatalogSystems, catalogSystems } from '#contracts/catalog-views';
+import { appGrant } from '#contracts/data-service';
 import type { DataGrant, DataScope } from '#contracts/dataauth';
 import type { Settings } from '../../settings.ts';
 
@@ -36,24 +40,23 @@ export async function dataScopesOf(
     const scopes = grant && grant.status !== 'revoked' ? scopesIn(grant.dataScopes) : [];
     return { scopes, source: 'local-file', error: null };
   }
-  const reply = await fetchJson(`${grantsBase}/data/v1/grants/by-app/${encodeURIComponent(appId)}`, {
+  const reply = await askService(grantsBase, appGrant, { appId }, null, {
     headers: { 'x-data-internal': headerText(internalToken) },
     timeoutMs: ASK_MS,
     redirect: 'manual', // the token is for this one address
   });
-  const { code, reason, data } = asRecord(reply.json);
-  const refused = !reply.ok || code !== 0;
-  const error = refused ? reply.detail || textOf(reason) || `HTTP ${reply.status}` : null;
-  return { scopes: refused ? [] : scopesIn(asRecord(data).dataScopes), source: 'data-service', error };
+  const { code, reason } = asRecord(reply.json);
+  if (reply.ok && code === 0) return { scopes: scopesIn(reply.data?.dataScopes), source: 'data-service', error: null };
+  return { scopes: [], source: 'data-service', error: reply.detail || textOf(reason) || `HTTP ${reply.status}` };
 }
 
 /** The systems of which the data catalogue knows; null when it can't be asked. */
 export async function knownSystems({ catalogBase }: Pick<Catalogues, 'catalogBase'>): Promise<string[] | null> {
-  const reply = await fetchJson(`${catalogBase}/catalog/v1/systems`, { timeoutMs: SYSTEMS_MS });
-  if (!reply.ok || !isRecord(reply.json)) return null;
-  const { data, rows } = reply.json;
-  if (asRecord(data).available === false) return null; // it can't see the systems itself just now
-  return recordsIn(asRecord(data).rows ?? rows).map(({ code }) => textOf(code));
+  const { ok, json } = await askService(catalogBase, catalogSystems, {}, {}, { timeoutMs: SYSTEMS_MS });
+  if (!ok || !isRecord(json)) return null;
+  const told: Unchecked<CatalogSystems> = asRecord(json.data ?? json);
+  if (told.available === false) return null; // it can't see the systems itself just now
+  return recordsIn(told.rows).map(({ code }) => textOf(code));
 }
 
 function readGrants(file: string): DataGrant[] {
