@@ -2,6 +2,8 @@
 import fs from 'node:fs';
 import { STATUS_CODES } from 'node:http';
 import { asRecord, describeError, transfer, withoutSlash } from '#common';
+import { type PathValues, requestOf } from '#contracts/call';
+import { uploadVersion } from '#contracts/market-apps';
 import { openZip, readJsonEntry } from '../src/zip.ts';
 import { optionIn, runTool } from './command-line.ts';
 
@@ -20,10 +22,11 @@ async function publish(args: string[]): Promise<number> {
   const { bytes, place } = readPackage(file);
   const signature = signatureFor(file, optionIn(args, '--sig'));
   const market = withoutSlash(optionIn(args, '--url') || process.env.MARKET_URL || 'http://127.0.0.1:8091');
-  const url = `${market}/market/api/v1/artifacts/${place}`;
+  const { address, method } = requestOf(uploadVersion, place, null);
+  const url = market + address;
   console.log(`→ PUT ${url}  (${bytes.length} B${signature ? '，已带签名' : '，无签名'})`);
   const reply = await transfer(url, {
-    method: 'PUT',
+    method,
     headers: {
       'content-type': 'application/octet-stream',
       'x-market-token': token,
@@ -39,11 +42,11 @@ async function publish(args: string[]): Promise<number> {
   return reply.ok ? 0 : 2;
 }
 
-function readPackage(file: string): { bytes: Buffer; place: string } {
+function readPackage(file: string): { bytes: Buffer; place: PathValues } {
   try {
     const bytes = fs.readFileSync(file);
     const { appId, version } = asRecord(readJsonEntry(openZip(bytes), 'manifest.json'));
-    return { bytes, place: [appId, version].map((part) => encodeURIComponent(String(part))).join('/') };
+    return { bytes, place: { appId: String(appId), version: String(version) } };
   } catch (error) {
     throw new Error(`不是合法的 .vapp：${describeError(error)}`);
   }

@@ -51,8 +51,8 @@ export async function openIssueKeyModal({ appId = '', apps = [] }: Wanted): Prom
       const reply = await issueKey({
         ...terms,
         dataScopes: scopesIn(scopes) as DataScope[], // `check` has let them pass
-        ...(ttlDays !== null && { ttlDays }),
-        ...(paths.length > 0 && { apiScopes: paths }),
+        ttlDays: ttlDays ?? undefined,
+        apiScopes: paths.length > 0 ? paths : undefined,
       });
       if (!reply.ok) return whyNot(reply);
       issued = reply.data;

@@ -37,7 +37,7 @@ export function releaseRoutes(parts: Parts): RouteSpec[] {
     serve(calls.rollBack, { ...admin, statuses: { deploy_required: 400 } }, (ctx) => release(ctx, true)),
     serve(calls.setTrial, { caller: writer }, async ({ params: { appId }, body, caller }) => ({
       appId,
-      trial: await setTrial(dataRoot, appId, caller, asRecord(body)),
+      trial: await setTrial(dataRoot, appId, caller, body ?? {}),
     })),
     serve(calls.clearTrial, { caller: writer }, async ({ params: { appId }, caller }) => ({
       appId,

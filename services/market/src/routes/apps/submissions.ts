@@ -20,14 +20,14 @@ export function submissionRoutes(parts: Parts): RouteSpec[] {
       return { appId, version, status, statusLabel };
     }),
     serve(calls.reviewVersion, { caller: reviewerOnly(identities) }, async ({ body, caller }) => {
-      const { meta, dryRun, deploy, ...evidence } = await decideVersion(parts, caller, asRecord(body));
+      const { meta, dryRun, deploy, ...evidence } = await decideVersion(parts, caller, body ?? {});
       const { appId, version, status, statusLabel } = meta;
       if (dryRun) return { dryRun, appId, version, status, ...evidence };
       return { appId, version, status, statusLabel, ...evidence, deploy };
     }),
     serve(calls.takeOffline, { caller: identities.requireToken }, async ({ body }) => {
       const { appId, version } = placeIn(body);
-      const { status, statusLabel } = await takeOffline(dataRoot, appId, version, textOf(asRecord(body).comment));
+      const { status, statusLabel } = await takeOffline(dataRoot, appId, version, textOf(body?.comment));
       return { appId, version, status, statusLabel };
     }),
     serve(calls.listVersions, {}, async ({ query: { status, appId, kind } }) => {

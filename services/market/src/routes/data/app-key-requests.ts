@@ -1,4 +1,4 @@
-import { asRecord, Refusal, textOf } from '#common';
+import { Refusal, textOf } from '#common';
 import * as calls from '#contracts/app-keys';
 import { isValidAppId } from '#contracts/manifest';
 import type { PublicDev } from '#contracts/market-people';
@@ -42,7 +42,7 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
 
   return [
     serve(calls.fileKeyRequest, {}, async (ctx) => {
-      const body = asRecord(ctx.body);
+      const body = ctx.body ?? {};
       const appId = textOf(body.appId);
       if (!isValidAppId(appId)) throw new Refusal('bad_app_id', 'appId 需为小写字母开头、只含 a-z0-9-，长度 2–39');
       const dev = await ownerFor(ctx, appId);

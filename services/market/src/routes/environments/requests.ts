@@ -1,4 +1,4 @@
-import { asRecord, Refusal } from '#common';
+import { Refusal } from '#common';
 import * as calls from '#contracts/market-environments';
 import { ENV_REQUEST_STATUS_LABEL, type EnvRequestStatus } from '#contracts/market-environments';
 import { answer, type RouteContext, type RouteSpec, requestedUrl, route, serve } from '#server';
@@ -37,16 +37,16 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
       return { role, canWrite, canDecide, pending, count: requests.length, requests: requests.map(publicEnvRequest) };
     }),
     serve(calls.fileEnvRequest, writer('只读账号不能申请环境'), async ({ caller, body }) =>
-      answer({ status: 201, data: await shown(envRequests.create(caller, asRecord(body))) }),
+      answer({ status: 201, data: await shown(envRequests.create(caller, body ?? {})) }),
     ),
     serve(calls.cancelEnvRequest, writer('只读账号不能撤回申请'), ({ caller, params }) =>
       shown(envRequests.cancel(caller, params.id)),
     ),
     serve(calls.resubmitEnvRequest, writer('只读账号不能修改申请'), ({ caller, params, body }) =>
-      shown(envRequests.resubmit(caller, params.id, asRecord(body))),
+      shown(envRequests.resubmit(caller, params.id, body ?? {})),
     ),
     serve(calls.abandonEnvRequest, writer('只读账号不能废弃申请'), ({ caller, params, body }) =>
-      shown(envRequests.abandon(caller, params.id, asRecord(body))),
+      shown(envRequests.abandon(caller, params.id, body ?? {})),
     ),
     ...alsoForPrograms(
       serve(calls.envRequestQueue, { caller: operator }, ({ caller, query }) => {
@@ -72,7 +72,7 @@ export function envRequestRoutes({ settings, envRequests }: Parts): RouteSpec[] 
         return { request: publicEnvRequest(request), env };
       }),
       serve(calls.rejectEnvRequest, deciding, async ({ caller, params, body }) =>
-        caller.canDecide ? shown(envRequests.reject(caller, params.id, asRecord(body))) : forbidden(MAY_NOT_DECIDE),
+        caller.canDecide ? shown(envRequests.reject(caller, params.id, body ?? {})) : forbidden(MAY_NOT_DECIDE),
       ),
     ),
     // what lies below the back office would else be asked of the environment service, and the rest of the center

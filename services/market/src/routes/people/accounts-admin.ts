@@ -1,4 +1,4 @@
-import { asRecord, Refusal, textOf } from '#common';
+import { Refusal, textOf } from '#common';
 import type { PublicUser } from '#contracts/market-people';
 import * as calls from '#contracts/market-people';
 import { type RouteSpec, serve } from '#server';
@@ -38,7 +38,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
 
   const decide = (call: typeof calls.approveUser | typeof calls.rejectUser, decision: 'approve' | 'reject') =>
     serve(call, admin, async ({ params, body, caller }) => {
-      const { comment } = asRecord(body);
+      const { comment } = body ?? {};
       const { actor, role } = caller;
       const { user, pending } = await users.decide(dataRoot, params.id, { decision, comment, actor, role });
       const { status, decidedBy, decidedAt } = user;
@@ -65,7 +65,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
     decide(calls.rejectUser, 'reject'),
     serve(calls.setUserApps, admin, async ({ params, body, caller }) => {
       const had = new Set((await before(params.id))?.appIds);
-      const { user } = await users.setGrants(dataRoot, params.id, asRecord(body));
+      const { user } = await users.setGrants(dataRoot, params.id, body ?? {});
       const has = new Set(user.appIds);
       const changes = { added: [...has.difference(had)], removed: [...had.difference(has)] };
       note(caller, 'user.grants', user, { count: has.size, ...changes });
@@ -73,13 +73,13 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
     }),
     serve(calls.setUserRights, admin, async ({ params, body, caller }) => {
       const had = servicesSummary(await before(params.id));
-      const { user } = await users.setServices(dataRoot, params.id, asRecord(body));
+      const { user } = await users.setServices(dataRoot, params.id, body ?? {});
       note(caller, 'user.services', user, { before: had, after: servicesSummary(user) });
       await openProfile(caller, user);
       return { user };
     }),
     serve(calls.setUserStatus, admin, async ({ params, body, caller }) => {
-      const { user } = await users.setStatus(dataRoot, params.id, asRecord(body));
+      const { user } = await users.setStatus(dataRoot, params.id, body ?? {});
       note(caller, 'user.status', user, { status: user.status });
       return { user };
     }),
@@ -87,7 +87,7 @@ export function accountAdminRoutes({ settings: { dataRoot }, identities, deliver
       const known = await before(params.id);
       if (!known) throw new Refusal('not_found', '用户不存在');
       if (!caller.token && caller.user?.role !== 'ops') throw new Refusal('ops_required', '只有运维账号可以重置密码');
-      const { newPassword } = asRecord(body);
+      const { newPassword } = body ?? {};
       const { user, generated, password } = await users.resetPassword(dataRoot, known.id, { newPassword });
       const self = user.id === caller.accountId;
       note(caller, 'user.password_reset', user, { target: user.username, self, generated });

@@ -22,11 +22,11 @@ export function accountRoutes({ settings: { dataRoot }, identities, codes }: Par
 
   return [
     serve(calls.register, {}, async ({ body }) => {
-      const { user } = await users.register(dataRoot, asRecord(body));
+      const { user } = await users.register(dataRoot, body ?? {});
       console.log(`[market] 使用者申请 ${user.email}（待审批）`);
       return answer({ status: 201, data: { user, pending: true as const } });
     }),
-    serve(calls.signIn, {}, async ({ body }) => signedIn(await users.login(dataRoot, asRecord(body)))),
+    serve(calls.signIn, {}, async ({ body }) => signedIn(await users.login(dataRoot, body ?? {}))),
     route('POST', '/market/api/v1/auth/login', {}, async ({ body }) => {
       const session = await users.login(dataRoot, asRecord(body));
       const { username, role } = session.user;
@@ -38,7 +38,7 @@ export function accountRoutes({ settings: { dataRoot }, identities, codes }: Par
     serve(calls.signOut, {}, (ctx) => signedOut(userToken(ctx))),
     serve(calls.endSession, {}, (ctx) => signedOut(requestUserToken(ctx))),
     serve(calls.changePassword, { caller: account('未登录或会话已过期') }, async (ctx) => {
-      const session = await users.changePassword(dataRoot, requestUserToken(ctx), asRecord(ctx.body));
+      const session = await users.changePassword(dataRoot, requestUserToken(ctx), ctx.body ?? {});
       note(session.user, 'auth.password');
       return signedIn(session);
     }),

@@ -29,7 +29,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       return { count: profiles.length, devs: profiles };
     }),
     serve(calls.setQuota, admin, async ({ params: { id: devId }, body }) => {
-      const { dev, closed } = await devs.setQuota(dataRoot, devId, asRecord(body));
+      const { dev, closed } = await devs.setQuota(dataRoot, devId, body ?? {});
       const { quota, envId } = dev;
       console.log(`[market] 额度调整 ${devId} → ${quota}（env=${envId || '-'}）`);
       note('dev.quota', devId, { quota, envId });
@@ -40,7 +40,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       return { dev, closedApplies: closed };
     }),
     serve(calls.setDeveloperStatus, { caller: identities.adminRequired }, async ({ params: { id: devId }, body }) => {
-      const { dev } = await devs.setStatus(dataRoot, devId, asRecord(body));
+      const { dev } = await devs.setStatus(dataRoot, devId, body ?? {});
       note('dev.status', devId, { status: dev.status });
       console.log(`[market] 开发者 ${devId} → ${dev.status}`);
       return { dev };
@@ -51,7 +51,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       return { applies: await devs.listApplies(dataRoot), reconciled: changed };
     }),
     serve(calls.decideApply, admin, async ({ params: { id }, body }) => {
-      const { apply } = await devs.decideApply(dataRoot, id, asRecord(body));
+      const { apply } = await devs.decideApply(dataRoot, id, body ?? {});
       const { status, devId, grantedQuota: quota } = apply;
       console.log(`[market] 申请 ${id} → ${status}`);
       note(status === 'approved' ? 'dev.apply.approve' : 'dev.apply.reject', devId, { applyId: id, quota });
@@ -69,7 +69,7 @@ export function developerAdminRoutes({ settings: { dataRoot }, identities }: Par
       return closed;
     }),
     serve(calls.applyForApps, { caller: developer }, async ({ body, caller }) => {
-      const { apply } = await devs.createApply(dataRoot, caller.id, asRecord(body));
+      const { apply } = await devs.createApply(dataRoot, caller.id, body ?? {});
       console.log(`[market] 开发者申请 ${caller.email} want=${apply.wantApps}`);
       return answer({ status: 201, data: { apply } });
     }),

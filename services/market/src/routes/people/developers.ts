@@ -44,7 +44,7 @@ export function developerRoutes({ settings, identities }: Parts): RouteSpec[] {
       return answer({ status: 201, data: { user, pending: true, message } });
     }),
     serve(calls.developerSignIn, { statuses: SIGN_IN_STATUSES }, async ({ body }) =>
-      signedIn(await signInDeveloper(dataRoot, asRecord(body))),
+      signedIn(await signInDeveloper(dataRoot, body ?? {})),
     ),
     serve(calls.enterAsDeveloper, { statuses: SIGN_IN_STATUSES, body: 'none' }, async (ctx) => {
       const user = await identities.accountOf(ctx);
