@@ -14,7 +14,7 @@ const says = (page: Page, id: string, text: string) => page.locator(id).getByTex
 
 test('what each card sets holds after a restart of the gateway', async (t) => {
   const data = await startUpstream(t, {
-    'GET /data/v1/grants/me': { body: { data: { appId: 'demo' } } },
+    'GET /data/v1/grants/me': { body: { code: 0, data: { appId: 'demo' } } },
     'GET /data/v1/health': {
       body: { code: 0, data: { status: 'up', service: 'data', version: '1.0', environmentId: 'site-a' } },
     },

@@ -24,7 +24,7 @@ async function startClient(t: TestContext, env = {}): Promise<{ gateway: TestGat
         : { status: 400, body: { error: 'invalid_code', message: '登录码无效或已使用' } };
     },
     [BASE_KEY]: { body: { ok: true, environmentId: 'site-a', kind: 'dev', access: 'read', key: KEY } },
-    'GET /data/v1/grants/me': { body: { data: { appId: 'demo' } } },
+    'GET /data/v1/grants/me': { body: { code: 0, data: { appId: 'demo' } } },
   });
   const gateway = await startGateway(t, env);
   const saved = await gateway.send('POST', '/config/services', {
