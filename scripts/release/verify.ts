@@ -1,5 +1,6 @@
 import { fetchJson, inTries } from '#common';
-import type { UpdateCheck } from '#contracts/releases';
+import { askService } from '#contracts/ask-service';
+import { checkForUpdate, type UpdateCheck } from '#contracts/releases';
 import { RunFailure, type RunOptions } from './options.ts';
 
 const LIMIT_MS = 30_000;
@@ -26,10 +27,11 @@ export function installerName(version: string): string {
 }
 
 async function newestAt(api: string): Promise<UpdateCheck['latest']> {
-  const address = `${api}/release/api/v1/check?platform=win-x64&current=0.0.0`;
-  const reply = await fetchJson(address, { timeoutMs: LIMIT_MS });
-  if (!reply.ok) throw new RunFailure(`feed 不可用：${address}（${reply.detail || `HTTP ${reply.status}`}）`);
-  return reply.json?.latest ?? null;
+  const asked = { platform: 'win-x64', current: '0.0.0' };
+  const reply = await askService(api, checkForUpdate, {}, asked, { timeoutMs: LIMIT_MS });
+  const why = reply.detail || `HTTP ${reply.status}`;
+  if (!reply.ok) throw new RunFailure(`feed 不可用：${api}${checkForUpdate.path}（${why}）`);
+  return reply.data.latest ?? null;
 }
 
 async function verifyDownload(url: string, say: Say): Promise<void> {

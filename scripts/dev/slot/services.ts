@@ -1,3 +1,7 @@
+import { dataServiceHealth } from '#contracts/data-service';
+import { envHealth } from '#contracts/environments';
+import { marketHealth } from '#contracts/market-apps';
+import { releaseServiceHealth } from '#contracts/releases';
 import { fail } from '../print.ts';
 import type { SlotPorts } from './slots.ts';
 
@@ -19,25 +23,25 @@ export const SERVICES = {
     entry: 'services/data/src/server.ts',
     port: 'data',
     env: ({ data }) => ({ DATA_HOST: HOST, DATA_PORT: data }),
-    health: '/data/v1/health',
+    health: dataServiceHealth.path,
   },
   market: {
     entry: 'services/market/src/server.ts',
     port: 'market',
     env: ({ market }) => ({ MARKET_HOST: HOST, MARKET_PORT: market }),
-    health: '/market/api/v1/health',
+    health: marketHealth.path,
   },
   envsvc: {
     entry: 'services/envsvc/src/server.ts',
     port: 'envsvc',
     env: ({ envsvc }) => ({ ENV_HOST: HOST, ENV_PORT: envsvc }),
-    health: '/env/health',
+    health: envHealth.path,
   },
   release: {
     entry: 'services/release/src/server.ts',
     port: 'release',
     env: ({ release }) => ({ RELEASE_HOST: HOST, RELEASE_PORT: release }),
-    health: '/release/api/v1/health',
+    health: releaseServiceHealth.path,
   },
   relay: {
     entry: 'services/webhook-relay/src/server.ts',

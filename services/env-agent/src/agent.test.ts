@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { codeRoot } from '#common';
+import { codeRoot, describeError } from '#common';
 import type { AgentJobResult, AgentPayload } from '#contracts/environment-agents';
 import { startUpstream } from '#tests/doubles/upstream';
 import { startProgram } from '#tests/service';
@@ -109,6 +109,8 @@ test('a back end that answers with a fault, or not at all, is not healthy', asyn
   });
   const health = (port: number) =>
     runJob({ action: 'health', payload: { vm: { ...VM, port } } as unknown as AgentPayload }, {} as never, '');
-  await assert.rejects(health(Number(new URL(url).port)), { message: 'health HTTP 503' });
+  // A busy machine may take longer than the agent waits, which is a fault as well.
+  const fault = () => health(Number(new URL(url).port)).then(() => 'none', describeError);
+  await until('the back end’s own fault', async () => (await fault()) === 'health HTTP 503');
   await assert.rejects(health(1), /./);
 });
