@@ -45,7 +45,6 @@ const ORDERS: Record<string, string[][]> = {
     ['chat-api.ts', 'chat-notify.ts', 'chat-state.ts'],
     ['controls'],
     ['messages'],
-    ['team'],
     ['trace'],
     ['plan'],
     ['queue'],

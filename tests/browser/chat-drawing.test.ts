@@ -115,6 +115,19 @@ test('an answer of 100,000 characters streams at an even cost and ends as if dra
   }
 });
 
+test('a message says that its turn is over once the whole answer stands there, and not before', async (t) => {
+  const { call } = await openDrawing(t);
+  for (const [ok, end] of [
+    [true, 'ok'],
+    [false, 'failed'],
+  ] as const) {
+    const states: [string, string][] = await call('runTurn', ['水位', '正常'], '水位正常，没有告警。', ok);
+    const over = states.filter(([status]) => status !== 'running');
+    assert.ok(states.length > over.length && over.length > 0);
+    for (const state of over) assert.deepEqual(state, [end, '水位正常，没有告警。']);
+  }
+});
+
 test('a long program is selected and copied as it was written', async (t) => {
   const { page, call } = await openDrawing(t);
   const program = Array.from({ length: 130 }, (_, n) => (n % 3 ? `  step(${n});` : '')).join('\n');

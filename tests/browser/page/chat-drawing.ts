@@ -1,6 +1,8 @@
 import { render } from 'lit';
 import { MOCK_BASE } from '../../../apps/web/pages/chat/chat-api.ts';
 import * as messages from '../../../apps/web/pages/chat/messages/index.ts';
+import { applyRunEvent, createRunView } from '../../../apps/web/pages/chat/turns/chat-run.ts';
+import { finish } from '../../../apps/web/pages/chat/turns/run-outcome.ts';
 import { findGateway } from '../../../apps/web/pages/data/gateway.ts';
 
 // Stands in for the chat page's own script, so that a test can say what is drawn.
@@ -43,6 +45,21 @@ async function stream(text: string, step: number): Promise<Record<string, unknow
   return { frames, redraws, changes, changedEarlier, ms, same: plain(body) === plain(whole) };
 }
 
+/** A turn that says `words` and ends with `answer`: each state of its message, with the text that is drawn by then. */
+function runTurn(words: string[], answer: string, ok: boolean): [status: string, text: string][] {
+  const view = createRunView('live');
+  const { bubble } = view;
+  const { draw } = bubble;
+  const states: [string, string][] = [];
+  bubble.draw = () => {
+    draw();
+    states.push([bubble.status, bubble.element.querySelector('.body')!.textContent]);
+  };
+  for (const text of words) applyRunEvent(view, { kind: 'text', seq: 0, t: 0, text });
+  finish(view, ok, { answer, error: ok ? null : 'stalled' });
+  return states;
+}
+
 /** Without the marks that the templates leave. */
 function plain(element: HTMLElement): string {
   return element.innerHTML.replace(/<!--.*?-->/g, '');
@@ -50,6 +67,7 @@ function plain(element: HTMLElement): string {
 
 Object.assign(globalThis, messages, {
   stream,
+  runTurn,
   lastBubble: () => list.querySelector('.msg.bot:last-of-type'),
   mergeInto: (artifacts: messages.ArtifactInput[], final: boolean) =>
     messages.mergeArts(messages.bubbles.at(-1)!, artifacts, { final }),

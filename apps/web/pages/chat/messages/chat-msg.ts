@@ -74,7 +74,7 @@ function questionHtml(bubble: Bubble): TemplateResult {
     ${metaHtml(bubble)} ${actionsRow(bubble)}`;
 }
 
-/** Where each part of an answer stands. */
+/** Where each part of an answer stands. Who follows a turn sees a held write before the words that come after it. */
 function answerHtml(bubble: Bubble): TemplateResult {
   const { run, approvals, notice, status } = bubble;
   const wasFollowed = run && !run.restored;
