@@ -42,6 +42,7 @@ export {
   replyOf,
   request,
   type StreamEnd,
+  wholeReply,
 } from './request.ts';
 export { saveFile } from './save-file.ts';
 export { type Store, store, tabStore } from './store.ts';

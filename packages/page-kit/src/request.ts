@@ -49,6 +49,13 @@ export function replyOf<T>(status: number, text: string): Reply<T> {
   return { ok, status, data: body?.data, body, message: messageOf(body), error: '' } as Reply<T>;
 }
 
+/** For a service that answers with the data itself, without a field around it. A `code` may there be that of a login. */
+export function wholeReply<Given>(reply: Reply<Given>): Reply<Given> {
+  const { status, body } = reply;
+  const isLogin = typeof body?.code === 'string' && status >= 200 && status < 300;
+  return body && (reply.ok || isLogin) ? { ...reply, ok: true, data: body } : { ...reply, ok: false, data: undefined };
+}
+
 /**
  * What to tell the user of a failed reply: the server's own words, else `what` failed with its HTTP status,
  * else that no answer came.

@@ -1,5 +1,5 @@
 import { type Call, type PathValues, requestOf } from '#contracts/call';
-import { type Reply, type RequestOptions, request } from '#kit';
+import { type Reply, type RequestOptions, request, wholeReply } from '#kit';
 
 /** What a page does in a way of its own when it asks the market. */
 export interface Manner {
@@ -29,10 +29,7 @@ export async function askMarket<Sent, Given>(
   sent?: Sent,
   options?: CallOptions,
 ): Promise<Reply<Given>> {
-  const reply = await askBehind(call, values, sent, options);
-  const { status, body } = reply;
-  const ok = status >= 200 && status < 300 && body !== null; // the status alone tells: a `code` here may be a login's
-  return { ...reply, ok, data: ok ? body : undefined } as Reply<Given>;
+  return wholeReply(await askBehind(call, values, sent, options));
 }
 
 /** Asks a service that stands behind the market, and whose replies have a `data` of their own. */

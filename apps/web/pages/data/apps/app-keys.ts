@@ -1,7 +1,7 @@
 import * as calls from '#contracts/app-keys';
-import type { RequestOptions } from '#kit';
+import { type RequestOptions, wholeReply } from '#kit';
 import { askGateway } from '../gateway.ts';
-import { askMarket, wholeBody } from '../market.ts';
+import { askMarket } from '../market.ts';
 
 /** The gateway asks the market, and the market the data service. */
 const MARKET_MS = 40_000;
@@ -10,7 +10,7 @@ export const dataKeyStatus = (name: string, options: Pick<RequestOptions, 'timeo
   askGateway(calls.dataKeyStatus, { name }, null, { timeoutMs: MARKET_MS, ...options });
 export const writeKeyBack = (name: string) => askGateway(calls.writeKeyBack, { name }, null, { timeoutMs: MARKET_MS });
 export const requestKey = async (name: string, wish: calls.KeyWish) =>
-  wholeBody(await askGateway(calls.requestAppKey, { name }, wish, { timeoutMs: MARKET_MS }));
+  wholeReply(await askGateway(calls.requestAppKey, { name }, wish, { timeoutMs: MARKET_MS }));
 export const withdrawKeyRequest = (name: string, id: string) =>
   askGateway(calls.withdrawAppKeyRequest, { name, id }, null, { timeoutMs: MARKET_MS });
 

@@ -7,9 +7,9 @@ import { myApps } from '#contracts/market-center-views';
 import * as calls from '#contracts/market-environments';
 import { enterAsDeveloper } from '#contracts/market-people';
 import * as releases from '#contracts/market-releases';
-import { type Reply, type RequestOptions, request } from '#kit';
+import { type Reply, type RequestOptions, request, wholeReply } from '#kit';
 import { askGateway } from '../gateway.ts';
-import { askMarket, wholeBody } from '../market.ts';
+import { askMarket } from '../market.ts';
 
 declare global {
   interface Window {
@@ -87,7 +87,7 @@ async function askCentre<Sent, Given>(
   manner?: Manner,
 ): Promise<Reply<Given>> {
   const target = inBrowser ? call : calls.throughGateway(call);
-  const ask = async () => wholeBody(await askGateway(target, values, sent, { timeoutMs: READ_MS, ...manner }));
+  const ask = async () => wholeReply(await askGateway(target, values, sent, { timeoutMs: READ_MS, ...manner }));
   const reply = await ask();
   return reply.status === 401 && inBrowser && (await becomeDeveloper()) ? ask() : reply;
 }
