@@ -1,5 +1,4 @@
 import { Refusal, textOf } from '#common';
-import type { AskQuestion, AskResult } from '#contracts/chat';
 import * as calls from '#contracts/chat';
 import { stopJob } from '#runtime';
 import { type Answer, answer, route, routeGroup, serve } from '#server';
@@ -48,7 +47,7 @@ function cancel(job: ChatJob) {
 }
 
 /** Holds the request until the question is settled, or for `wait` seconds; then the caller asks again. */
-async function awaitAnswer(job: ChatJob, qid: string, wait: number): Promise<Answer<{ result: AskResult }>> {
+async function awaitAnswer(job: ChatJob, qid: string, wait: number): Promise<Answer<{ result: calls.AskResult }>> {
   const seconds = Math.min(wait || 25, 55);
   const result = await waitForQuestion(job, qid, seconds * 1000);
   if (result.status === 'not_found') throw new Refusal('question_not_found');
@@ -56,7 +55,7 @@ async function awaitAnswer(job: ChatJob, qid: string, wait: number): Promise<Ans
 }
 
 /** Who is refused gets the question that is in the way, under one code whatever the status. */
-function questionOf(outcome: AskOutcome): { question: AskQuestion } {
+function questionOf(outcome: AskOutcome): { question: calls.AskQuestion } {
   if (outcome.ok) return { question: outcome.question };
   throw new Refusal(outcome.code, outcome.code, { code: 4400, data: { question: outcome.question } });
 }

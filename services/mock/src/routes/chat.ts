@@ -1,6 +1,5 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, Refusal, textOf } from '#common';
-import type { ChatHealth, ChatStreamEvent } from '#contracts/chat';
 import * as calls from '#contracts/chat';
 import { ask, resolveApiKey, resolveDsh, resolveModelConfig } from '#runtime';
 import { type Envelope, openEventStream, type RouteContext, route, routeGroup, serve } from '#server';
@@ -42,9 +41,9 @@ async function streamTurn({ req, res, body }: RouteContext): Promise<void> {
   if (duplicate) return pipeJobEvents(duplicate, res);
   const job = createJob(turn);
   const stream = openEventStream(res, sseHeaders());
-  const show = (event: ChatStreamEvent) => stream.send(eventText(event));
+  const show = (event: calls.ChatStreamEvent) => stream.send(eventText(event));
   // Questions come from the agent's tool through the job, not through the turn.
-  const showQuestion = (event: ChatStreamEvent) => {
+  const showQuestion = (event: calls.ChatStreamEvent) => {
     if (event.kind === 'ask' || event.kind === 'ask_done') show(event);
   };
   job.subs.add(showQuestion);
@@ -68,7 +67,7 @@ async function answerOnce({ req, body }: RouteContext): Promise<{ appId: string;
   throw new Refusal('no_answer', result.error || 'no_answer', { answer });
 }
 
-function chatHealth(): ChatHealth {
+function chatHealth(): calls.ChatHealth {
   const { source, exists } = resolveDsh();
   const { model, baseUrl } = resolveModelConfig();
   return {

@@ -1,6 +1,5 @@
 import type { IncomingMessage } from 'node:http';
 import { asRecord, describeError, Refusal, textOf } from '#common';
-import type { GoalReply, GoalRoundReply, SessionGoal } from '#contracts/goals';
 import * as calls from '#contracts/goals';
 import { route, routeGroup, serve } from '#server';
 import {
@@ -41,19 +40,19 @@ export const routes = routeGroup({ envelope: reasonCodeForm }, [
   serve(calls.recordRound, {}, ({ req, params, body }) => worded(addRound(req, params.id, body ?? {}), '轮次记录失败')),
 ]);
 
-async function create(req: IncomingMessage, id: string, input: GoalInput): Promise<GoalReply> {
+async function create(req: IncomingMessage, id: string, input: GoalInput): Promise<calls.GoalReply> {
   const goal = await createGoal(id, input);
   auditGoal(req, id, 'create', goal);
   return replyOf(goal);
 }
 
-async function change(req: IncomingMessage, id: string, action: string, input: GoalInput): Promise<GoalReply> {
+async function change(req: IncomingMessage, id: string, action: string, input: GoalInput): Promise<calls.GoalReply> {
   const goal = await updateGoal(id, action, input);
   auditGoal(req, id, action, goal);
   return replyOf(goal);
 }
 
-async function addRound(req: IncomingMessage, id: string, report: RoundInput): Promise<GoalRoundReply> {
+async function addRound(req: IncomingMessage, id: string, report: RoundInput): Promise<calls.GoalRoundReply> {
   const { goal, round, limitReached } = await recordRound(id, report);
   auditGoal(req, id, 'round', goal, {
     round: round.n,
@@ -65,7 +64,7 @@ async function addRound(req: IncomingMessage, id: string, report: RoundInput): P
   return { ...replyOf(goal), limitReached, round };
 }
 
-function replyOf(goal: SessionGoal | null): GoalReply {
+function replyOf(goal: calls.SessionGoal | null): calls.GoalReply {
   return { goal: goalView(goal), limits: GOAL_MAX_ROUNDS };
 }
 

@@ -1,5 +1,4 @@
 import { describeError, textOf } from '#common';
-import type { DueList, RunnerState, ScheduleItem, ScheduleView } from '#contracts/schedules';
 import * as calls from '#contracts/schedules';
 import { route, routeGroup, serve } from '#server';
 import { reasonForm } from '../http.ts';
@@ -51,11 +50,11 @@ export const routes = routeGroup({ envelope: reasonForm }, [
 
 startScheduler();
 
-function shown(item: ScheduleItem): { item: ScheduleView } {
+function shown(item: calls.ScheduleItem): { item: calls.ScheduleView } {
   return { item: taskView(item) };
 }
 
-function takeDue(sessionId: string): DueList {
+function takeDue(sessionId: string): calls.DueList {
   const { enabled, timezone } = scheduleSettings();
   if (!enabled) return { items: [], disabled: true };
   if (sessionId) notePresence(sessionId);
@@ -63,7 +62,7 @@ function takeDue(sessionId: string): DueList {
 }
 
 /** The chat page says that it is open; what has come due need not wait for the next step of the timer. */
-function notePage(sessionId: string): RunnerState {
+function notePage(sessionId: string): calls.RunnerState {
   notePresence(sessionId);
   try {
     tickOnce({ present: true });

@@ -1,11 +1,10 @@
-import type { AskAnswer, ChatStreamEvent, TurnRequest } from '#contracts/chat';
 import * as calls from '#contracts/chat';
 import * as plugins from '#contracts/plugins';
 import { stopTurns } from '#contracts/sessions';
 import { readEvents, type StreamEnd } from '#kit';
 import { askGateway, gateway, path } from '../gateway.ts';
 
-type TakeEvent = (event: ChatStreamEvent) => void;
+type TakeEvent = (event: calls.ChatStreamEvent) => void;
 
 const SUMMARY_MS = 30_000;
 const CANCEL_MS = 5000;
@@ -14,7 +13,7 @@ export const chatHealth = (signal?: AbortSignal) => askGateway(calls.chatHealth,
 export const replyModes = () => askGateway(plugins.replyModes);
 
 /** Starts a turn and hands over its events until it or the connection ends: it goes on as a job without its caller. */
-export function streamTurn(body: TurnRequest, take: TakeEvent, signal: AbortSignal): Promise<StreamEnd> {
+export function streamTurn(body: calls.TurnRequest, take: TakeEvent, signal: AbortSignal): Promise<StreamEnd> {
   return readEvents(`${gateway()}/chat/stream`, take, { body, signal });
 }
 
@@ -33,7 +32,7 @@ export const cancelJob = (id: string) => askGateway(calls.cancelJob, { id }, nul
 export const stopSession = (sessionId: string) => askGateway(stopTurns, {}, { sessionId }, { timeoutMs: CANCEL_MS });
 
 /** Answers a question that a job waits for. The user sees that it is on its way, however long it takes. */
-export const answerQuestion = (jobId: string, answer: AskAnswer) =>
+export const answerQuestion = (jobId: string, answer: calls.AskAnswer) =>
   askGateway(calls.answerQuestion, { id: jobId }, answer, { timeoutMs: 0 });
 export const skipQuestion = (jobId: string, qid: string) =>
   askGateway(calls.skipQuestion, { id: jobId }, { qid }, { timeoutMs: 0 });

@@ -1,4 +1,3 @@
-import type { ScheduleReport, TaskText } from '#contracts/schedules';
 import * as calls from '#contracts/schedules';
 import { askGateway } from '../gateway.ts';
 
@@ -6,7 +5,7 @@ export const scheduleList = () => askGateway(calls.listTasks);
 export const checkRule = (expr: string, signal?: AbortSignal) => askGateway(calls.checkRule, {}, { expr }, { signal });
 
 /** Changes the task with the id, or creates one when there is none. */
-export const saveTask = (id: string, task: TaskText) =>
+export const saveTask = (id: string, task: calls.TaskText) =>
   id ? askGateway(calls.editTask, { id }, task) : askGateway(calls.createTask, {}, task);
 
 export const runTaskNow = (id: string) => askGateway(calls.runTask, { id });
@@ -18,4 +17,4 @@ const DUE_MS = 60_000;
 
 export const notePresence = (sessionId: string) => askGateway(calls.notePresence, {}, { sessionId });
 export const dueRuns = (sessionId: string) => askGateway(calls.takeDue, {}, { sessionId }, { timeoutMs: DUE_MS });
-export const reportRun = (id: string, report: ScheduleReport) => askGateway(calls.reportRun, { id }, report);
+export const reportRun = (id: string, report: calls.ScheduleReport) => askGateway(calls.reportRun, { id }, report);
