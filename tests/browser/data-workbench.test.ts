@@ -80,7 +80,8 @@ test('an administrator decides who gets which data, and which write is carried o
   await card('pump-watch').getByText('没有能力认得「水泵振动数据」：通过后也读不到任何数据。').waitFor();
   await card('pump-watch').getByRole('button', { name: '通过' }).click();
   await tab(page, '写操作审批');
-  await page.getByRole('cell', { name: 'device.set_property APumpStartStopControl = 1' }).waitFor();
+  await page.getByRole('cell', { name: 'A泵启停控制 → 1 device.set_property APumpStartStopControl = 1' }).waitFor();
+  await page.getByRole('cell', { name: `潜污泵01-02 ${PUMP}` }).waitFor();
   await button(page, '批准并执行').dblclick();
   await says(page, /已执行：\{[\s\S]*"executed": false/);
   await says(page, '没有待审批');
@@ -93,6 +94,12 @@ test('an administrator decides who gets which data, and which write is carried o
   service.engine.failing = 500;
   await button(page, '批准并执行').click();
   await says(page, /^失败：/);
+  await hold();
+  await button(page, '刷新').click();
+  await button(page, '驳回').click();
+  await page.getByLabel('驳回原因').fill('现场有人');
+  await button(page, '确认驳回').click();
+  await says(page, `已驳回：${PUMP}`); // the engine that knows its name is away
 });
 
 test('a key is issued, used and revoked, and both logs tell of it', async (t) => {

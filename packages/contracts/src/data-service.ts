@@ -301,10 +301,23 @@ export const listGrants = call<{ appId?: string }, { count: number; grants: (Dat
 /** For the other services alone. */
 export const appGrant = call<null, AppGrant>('GET', '/data/v1/grants/by-app/:appId');
 
-export const listApprovals = call<
-  { status?: string },
-  { count: number; approvals: ApprovalTicket[]; stats: ApprovalStats }
->('GET', '/data/v1/approvals');
+/** How people call what a write is about. */
+export interface WriteNames {
+  device: string;
+  /** Empty when the device has no such property. */
+  property: string;
+  value: string;
+}
+
+export interface HeldWrite extends ApprovalTicket {
+  /** Missing when the IoT engine doesn't know the device, or doesn't say in time. */
+  names?: WriteNames;
+}
+
+export const listApprovals = call<{ status?: string }, { count: number; approvals: HeldWrite[]; stats: ApprovalStats }>(
+  'GET',
+  '/data/v1/approvals',
+);
 export const approvalStats = call<null, ApprovalStats>('GET', '/data/v1/approvals/stats');
 
 /** Carries the write out, once. */

@@ -4,12 +4,13 @@ import * as calls from '#contracts/data-service';
 import { type RouteSpec, serve } from '#server';
 import { executeTicket } from '../approvals.ts';
 import type { Parts } from '../parts.ts';
+import { withNames } from '../real/write-names.ts';
 
 export function approvalRoutes(parts: Parts): RouteSpec[] {
   const admin = { caller: parts.gates.requireAdmin };
   return [
-    serve(calls.listApprovals, admin, ({ query }) => {
-      const approvals = approvalLedger().list({ status: query.status });
+    serve(calls.listApprovals, admin, async ({ query }) => {
+      const approvals = await withNames(approvalLedger().list({ status: query.status }));
       return { count: approvals.length, approvals, stats: approvalLedger().stats() };
     }),
     serve(calls.approvalStats, admin, () => approvalLedger().stats()),

@@ -1,7 +1,6 @@
 import { html } from 'lit';
 import { plainLine } from '#common/text';
-import type { ApprovalTicket } from '#contracts/capability';
-import { approveWrite, listApprovals, rejectWrite } from '#contracts/data-service';
+import { approveWrite, type HeldWrite, listApprovals, rejectWrite } from '#contracts/data-service';
 import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { list } from '../list.ts';
@@ -11,7 +10,7 @@ import { outputBox, type Section } from '../section.ts';
 /** Writes that apps and agents asked for. Each is carried out once, when somebody here agrees. */
 export function heldWrites(redraw: () => void): Section {
   let output = '';
-  const writes = list<ApprovalTicket>({
+  const writes = list<HeldWrite>({
     label: '写操作审批',
     key: ({ id }) => id,
     load: async (signal) => (await askData(listApprovals, {}, { status: 'pending' }, { signal })).approvals,
@@ -21,19 +20,25 @@ export function heldWrites(redraw: () => void): Section {
       {
         title: '能力',
         value: ({ capabilityId }) => capabilityId,
-        cell: (ticket) =>
-          html`<code>${plainLine(ticket.capabilityId)}</code><div class="command">${commandOf(ticket)}</div>`,
+        cell: (ticket) => namedAndCoded(actOf(ticket), `${plainLine(ticket.capabilityId)} ${commandOf(ticket)}`),
         class: 'long',
       },
-      { title: '设备', value: ({ deviceCode }) => plainLine(deviceCode ?? ''), class: 'code' },
-      { title: '状态', value: ({ status }) => status, cell: ({ status }) => statusTag('warn', status) },
+      {
+        title: '设备',
+        value: ({ deviceCode }) => deviceCode,
+        cell: ({ names, deviceCode }) => namedAndCoded(plainLine(names?.device ?? ''), plainLine(deviceCode ?? '—')),
+        class: 'long',
+      },
+      { title: '状态', value: ({ status }) => status, cell: () => statusTag('warn', '待审批') },
       {
         title: '操作',
         class: 'actions',
         // A second click would only be refused, and cover what came of the first.
         cell: (ticket) => html`
-          <button type="button" class="small primary" @click=${whileBusy(() => approve(ticket))}>批准并执行</button>
-          <button type="button" class="small danger" @click=${() => reject(ticket)}>驳回</button>`,
+          <div class="decide">
+            <button type="button" class="primary" @click=${whileBusy(() => approve(ticket))}>批准并执行</button>
+            <button type="button" class="danger" @click=${() => reject(ticket)}>驳回</button>
+          </div>`,
       },
     ],
     empty: '没有待审批',
@@ -42,7 +47,7 @@ export function heldWrites(redraw: () => void): Section {
   /** How many there are stands outside the list too. */
   const load = () => writes.load().finally(redraw);
 
-  async function approve({ id }: ApprovalTicket): Promise<void> {
+  async function approve({ id }: HeldWrite): Promise<void> {
     try {
       const { result } = await askData(approveWrite, { id }, { comment: '管理台批准' });
       output = `已执行：${JSON.stringify(result, null, 2)}`;
@@ -53,11 +58,14 @@ export function heldWrites(redraw: () => void): Section {
     redraw();
     await attempt('', load);
   }
-  async function reject({ id }: ApprovalTicket): Promise<void> {
+  async function reject({ id, deviceCode, names }: HeldWrite): Promise<void> {
     const comment = await askReason({ title: '驳回写操作', target: '驳回后本次写操作不会执行。' });
     if (!comment) return;
+    output = ''; // what came of another write would be taken for what came of this one
+    redraw();
     await attempt('驳回失败：', async () => {
       await askData(rejectWrite, { id }, { comment });
+      output = `已驳回：${plainLine(names?.device || deviceCode || id)}`;
       await load();
     });
   }
@@ -75,8 +83,20 @@ export function heldWrites(redraw: () => void): Section {
   };
 }
 
+/** What people know, in bold, and below it the codes that are sent. */
+function namedAndCoded(name: string, codes: string): unknown {
+  return name
+    ? html`<strong>${name}</strong> <div class="hint code">${codes}</div>`
+    : html`<b class="code">${codes}</b>`;
+}
+
+/** `B泵启停控制 → 运行`; empty when the engine has no names for it. */
+function actOf({ names }: HeldWrite): string {
+  return names?.property ? plainLine(`${names.property} → ${names.value}`) : '';
+}
+
 /** All that would be sent to the device, so that nobody approves what they can't see. */
-function commandOf({ params, deviceCode }: ApprovalTicket): string {
+function commandOf({ params, deviceCode }: HeldWrite): string {
   const { code, value, ...others } = params;
   const setsProperty = code !== undefined && value !== undefined;
   return Object.entries(setsProperty ? { [String(code)]: value, ...others } : params)
