@@ -45,6 +45,7 @@ export {
   wholeReply,
 } from './request.ts';
 export { saveFile } from './save-file.ts';
+export { sayAloud } from './say-aloud.ts';
 export { type Store, store, tabStore } from './store.ts';
 export type { Column, DataTable, TableAnswer, TableOptions } from './table/options.ts';
 export { dataTable } from './table/table.ts';

@@ -1,4 +1,5 @@
 import type { Tone } from './blocks/status.ts';
+import { sayAloud } from './say-aloud.ts';
 
 const TOAST_MS = 2400;
 
@@ -11,6 +12,7 @@ export function toast(text: string, tone: Tone = 'plain', ms = TOAST_MS): void {
   tray.append(note);
   if (tray.matches(':popover-open')) tray.hidePopover(); // else Chromium 114 takes it for a fault
   tray.showPopover(); // shown last, so that it stands above a dialog that opened meanwhile
+  if (document.querySelector('dialog:modal')) sayAloud(text);
   setTimeout(() => {
     note.remove();
     if (!tray.childElementCount) tray.hidePopover();

@@ -69,7 +69,6 @@ export function createTrigger({ input, menu }: { input: HTMLTextAreaElement; men
     if (hit?.kind !== found.kind) menu.hidden = true; // the other menu's rows are none of this one's
     hit = found;
     index = -1;
-    input.ariaExpanded = 'true';
     void load(provider, found.query);
     return true;
   }
@@ -91,7 +90,7 @@ export function createTrigger({ input, menu }: { input: HTMLTextAreaElement; men
 
   function paint(): void {
     const rows = items.map((item, at) => triggerRowHtml(item, at, at === index));
-    render(rows.length ? rows : html`<p class="trigger-empty" role="status">${empty}</p>`, menu);
+    render(rows.length ? rows : html`<p class="trigger-empty" role="option" aria-disabled="true">${empty}</p>`, menu);
     menu.hidden = false;
     const selected = menu.querySelector('[aria-selected="true"]');
     selected?.scrollIntoView({ block: 'nearest' });
@@ -106,7 +105,6 @@ export function createTrigger({ input, menu }: { input: HTMLTextAreaElement; men
     items = [];
     index = -1;
     menu.hidden = true;
-    input.ariaExpanded = 'false';
     input.removeAttribute('aria-activedescendant');
     if (focus) input.focus();
     return wasOpen;
