@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { parseJson } from '#common';
+import { endOf, parseJson } from '#common';
 
 export interface DebuggerEvent {
   method: string;
@@ -44,7 +44,8 @@ export function connectDebugger(browser: ChildProcess): Debugger {
     for (const { reject } of waiting.values()) reject(new Error('浏览器已关闭'));
     waiting.clear();
   };
-  browser.once('exit', close).once('error', close);
+  browser.once('error', close);
+  void endOf(browser).then(close); // its last words may come in after its end
   toBrowser.on('error', () => {}); // its end says it too
 
   return {

@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
-import { killTree } from '#common';
+import { endOf, killTree } from '#common';
 import type { HostWindow, WindowOptions } from '../host-platform.ts';
 import { connectDebugger, type Debugger } from './debugger.ts';
 import { openLine, WORLD } from './line.ts';
@@ -35,6 +34,7 @@ export async function driveWindow(
   options: WindowOptions,
   memory: TabMemory | null = null,
 ): Promise<BrowserWindow> {
+  const ended = endOf(browser); // with all that it has told
   const debug = connectDebugger(browser);
   const { targetId, sessionId } = await attach(browser, debug).catch((fault) => {
     killTree(browser);
@@ -43,7 +43,7 @@ export async function driveWindow(
   const page = (method: string, params?: object) => debug.ask(method, params, sessionId);
   const line = openLine(debug, sessionId, options, memory);
   refuseWindows(debug, targetId, options);
-  watchEnd(browser, debug, targetId, options);
+  watchEnd(ended, debug, targetId, options);
   const scripts = pageScripts(WORLD, memory);
   await Promise.all([
     page('Page.enable'),
@@ -65,8 +65,6 @@ export async function driveWindow(
     run: line.run,
     hasEnded,
     async end() {
-      if (hasEnded()) return line.memory();
-      const ended = once(browser, 'exit');
       const timer = setTimeout(killTree, END_LIMIT_MS, browser);
       await line.run(() => window.dispatchEvent(new Event('pagehide'))).catch(() => {}); // it isn't told of this end
       debug.ask('Browser.close').catch(() => {});
@@ -131,7 +129,7 @@ function refuseWindows(debug: Debugger, own: string, { onNewWindow }: WindowOpti
   });
 }
 
-function watchEnd(browser: ChildProcess, debug: Debugger, own: string, options: WindowOptions): void {
+function watchEnd(ended: Promise<unknown>, debug: Debugger, own: string, options: WindowOptions): void {
   const since = Date.now();
   let closed = false;
   debug.hear(({ method, params }) => {
@@ -139,7 +137,7 @@ function watchEnd(browser: ChildProcess, debug: Debugger, own: string, options: 
     closed = true;
     options.onClosed();
   });
-  browser.once('exit', () => {
+  void ended.then(() => {
     if (closed) return;
     if (Date.now() - since < YOUNG_MS) options.onClosed();
     else options.onLost();
