@@ -28,8 +28,10 @@ test('a closed window’s page goes on beside the clock, and nothing that was be
     return desktop.page();
   };
   const first = await pageIn(1, 'window');
+  const chat = first.frameLocator('iframe');
+  await chat.getByText('先看有哪些数据').waitFor(); // its script runs
   const kept = first.evaluate(hearOf, '水泵三号的水位');
-  await first.frameLocator('iframe').locator('#input').fill('水泵三号的水位');
+  await chat.locator('#input').fill('水泵三号的水位');
   await kept; // a busy machine takes longer to tell the page than this test to close it
   await panel.item();
   // A window that closes doesn't wait for a page that takes its time, as each does on a busy machine.
