@@ -1,7 +1,7 @@
 import { type Call, type PathValues, requestOf } from '#contracts/call';
-import { type Reply, type RequestOptions, request } from '#kit';
+import { type Reply, request, wholeReply } from '#kit';
 
-/** Asks the release service. `data` of a success is the whole reply. */
+/** Asks the release service. */
 export async function ask<Sent, Given>(
   call: Call<Sent, Given>,
   values: PathValues = {},
@@ -9,7 +9,5 @@ export async function ask<Sent, Given>(
   { send = request, signal }: { send?: typeof request; signal?: AbortSignal } = {},
 ): Promise<Reply<Given>> {
   const { address, ...how } = requestOf(call, values, sent);
-  const options: RequestOptions = { ...how, signal };
-  const reply = await send(address, options);
-  return reply.ok ? { ...reply, data: reply.body } : reply;
+  return wholeReply(await send(address, { ...how, signal }));
 }
