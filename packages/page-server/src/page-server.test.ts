@@ -79,6 +79,8 @@ test('pages are sent with the gateway address, and nothing from outside their fo
     const answer = await ask(base, target);
     assert.deepEqual([answer.status, answer.headers['content-type'], answer.text], [status, type, text], target);
   }
+  const icon = await ask(base, '/favicon.ico');
+  assert.deepEqual([icon.status, icon.headers['content-type']], [200, 'image/png']);
   const own = '<script>window.DAVUDOV_API  = "/here"</script>';
   assert.equal(withGateway(own, 'http://x'), own);
 });

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
 import { resolveInside } from '#common';
+import { sendIcon } from '#server';
 import { isUser } from './asker.ts';
 
 const TYPES: Record<string, string> = {
@@ -24,6 +25,7 @@ export async function servePage(
   res: ServerResponse,
   { root, gateway, asked }: { root: string; gateway: string; asked: URL | null },
 ): Promise<void> {
+  if (asked && (await sendIcon(req, res, asked))) return;
   const file = asked && fileOf(root, asked.pathname);
   const type = file ? (TYPES[path.extname(file)] ?? 'application/octet-stream') : '';
   const orders = type.startsWith('text/html') ? ACTED_ON.filter((name) => asked?.searchParams.has(name)) : [];

@@ -10,6 +10,7 @@ export {
 } from './bodies.ts';
 export { type Answer, answer, type Envelope, type Refused, RelayedRefusal, redirect } from './envelope.ts';
 export { type Content, contentType, fileContent, requestedRange, sendContent, sendFile } from './files.ts';
+export { sendIcon } from './icon.ts';
 export { outliveFaults, runService } from './lifetime.ts';
 export { type Asker, askedHost, isForeignChange, whoAsks } from './local.ts';
 export { packingFor } from './packing.ts';

@@ -84,6 +84,17 @@ test('a route gives data, an answer of its own or a refusal, and each service it
   assert.deepEqual(logged.slice(-4), ['not_found', 'Error: secret path', 'internal_error', 'method_not_allowed']);
 });
 
+test("every service has the icon for the browser's tab, whoever else it lets in", async (t) => {
+  const before = () => {
+    throw new Refusal('forbidden', '');
+  };
+  const { url } = await start(t, [], { before });
+  const icon = await fetch(`${url}/favicon.ico`);
+  assert.deepEqual([icon.status, icon.headers.get('content-type')], [200, 'image/png']);
+  assert.match(Buffer.from(await icon.arrayBuffer()).toString('latin1'), /^\x89PNG/);
+  assert.equal((await fetch(`${url}/favicon.ico`, { method: 'POST' })).status, 400);
+});
+
 test('a body is read as its route says, after its caller was admitted, and never beyond its limit', async (t) => {
   const folder = tempDir(t);
   const seen: string[] = [];

@@ -9,6 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { Refusal } from '#common';
 import { BodyTooLarge, readBody, readJsonBody } from './bodies.ts';
 import { type Envelope, RelayedRefusal } from './envelope.ts';
+import { sendIcon } from './icon.ts';
 import { replyJson } from './reply.ts';
 import { requestedUrl } from './requested-url.ts';
 import { headersOf, send } from './result.ts';
@@ -137,6 +138,7 @@ async function serveRequest(
     options.prepare?.(res, req);
     const url = requestedUrl(req);
     if (!url) throw new Refusal('invalid_request', 'invalid_request');
+    if (await sendIcon(req, res, url)) return;
     exchange = { req, res, url, query: Object.fromEntries(url.searchParams), startedAt: Date.now(), refusal: null };
     if (await options.before?.(exchange)) return;
     const match = table.find(req, url.pathname, exchange.query);
