@@ -51,7 +51,9 @@ export function keepDraft(): void {
   const input = $('input') as HTMLTextAreaElement;
   keptAs = draftKey();
   input.value ||= tabStore.get(keptAs) ?? '';
-  input.addEventListener('input', settleIn, { once: true });
+  if (input.value) settleIn();
+  else input.addEventListener('input', settleIn, { once: true });
+  keepWords(); // some were written before this script ran
   input.addEventListener('input', keepWords);
   window.addEventListener('pagehide', keepWords);
 }
