@@ -1,3 +1,4 @@
+import { html, type TemplateResult } from 'lit';
 import type { MyEnvRow } from '#contracts/market-environments';
 
 /** A whole number; a dash for what is none. */
@@ -14,8 +15,13 @@ export function fmtMB(value: number): string {
 
 type Size = Pick<MyEnvRow, 'cpu' | 'memMB' | 'diskGB'>;
 
-export const sizeText = ({ cpu, memMB, diskGB }: Size) =>
-  `${fmtInt(cpu)} vCPU · ${fmtMB(memMB)} · ${fmtInt(diskGB)} GB`;
+/** Figures one after the other; a line that is full parts none from its unit. */
+export function amounts(...texts: string[]): TemplateResult {
+  return html`${texts.map((text, at) => html`${at ? ' · ' : ''}<span class="amount">${text}</span>`)}`;
+}
+
+export const sizeText = ({ cpu, memMB, diskGB }: Size): TemplateResult =>
+  amounts(`${fmtInt(cpu)} vCPU`, fmtMB(memMB), `${fmtInt(diskGB)} GB`);
 
 /** For tables. */
 export const shortSize = ({ cpu, memMB, diskGB }: Size) => `${fmtInt(cpu)}C / ${fmtMB(memMB)} / ${fmtInt(diskGB)}G`;

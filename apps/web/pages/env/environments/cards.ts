@@ -85,10 +85,10 @@ function card(row: MyEnvRow): TemplateResult {
     <article class="card env-card ${isProdEnv(row) ? 'prod' : ''}"
       data-env=${envId} aria-label=${name}>
       <header>
-        <h3 class="cut" title=${name}>${name}</h3>
-        <code class="hint cut">${envId}</code>
+        <h2 class="cut" title=${name}>${name}</h2>
         <div class="tags">
           <span class="tag">${type}</span>${envStatusTag(status)}${isTrial ? statusTag('warn', '体验版') : nothing}
+          <code class="hint">${envId}</code>
         </div>
       </header>
       ${isProdEnv(row) ? prodNotes(row, release?.version) : nothing}

@@ -1,6 +1,6 @@
 import type { TemplateResult } from 'lit';
-import { orDash, type StatTile, statTiles } from '#kit';
-import { fmtInt, fmtMB } from '../formats.ts';
+import { type StatTile, statTiles } from '#kit';
+import { amounts, fmtInt, fmtMB } from '../formats.ts';
 import { setView } from '../navigation.ts';
 import { isWaiting, state } from '../state.ts';
 
@@ -72,6 +72,6 @@ function quotaTile(): StatTile {
   return {
     label: '配额余量',
     value: `vCPU ${fmtInt(left('vcpu'))}`,
-    note: `内存 ${fmtMB(left('memMB'))} · 磁盘 ${orDash(fmtInt(left('diskGB')))} GB`,
+    note: amounts(`内存 ${fmtMB(left('memMB'))}`, `磁盘 ${fmtInt(left('diskGB'))} GB`),
   };
 }

@@ -62,7 +62,7 @@ function table(shown: EnvRequest[]): TemplateResult {
   return html`
     <div class="data-table requests">
       <div class="frame"><table aria-label="申请记录">
-        <thead><tr><th><span class="hidden-text">详情</span></th>${titles.map((title) => html`<th>${title}</th>`)}
+        <thead><tr><th><span class="unseen">详情</span></th>${titles.map((title) => html`<th>${title}</th>`)}
           <th class="if-wide">提交时间</th><th class="if-wide">审批人 / 时间</th><th class="actions">操作</th></tr></thead>
         ${repeat(shown, ({ id }) => id, requestRows)}
       </table></div>
