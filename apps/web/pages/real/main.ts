@@ -90,7 +90,7 @@ function entry({ deviceCode, deviceName, online }: Device) {
   return html`<button type="button" class="quiet" aria-pressed=${deviceCode === state.chosen}
     @click=${() => choose(deviceCode)}>
     <span class="cut">${deviceName || deviceCode}</span>
-    ${online ? statusTag('ok', '在线') : statusTag('plain', '离线')}
+    ${online ? statusTag('ok', '在线') : statusTag('warn', '离线')}
     <code>${deviceCode}</code>
   </button>`;
 }

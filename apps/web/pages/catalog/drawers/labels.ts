@@ -5,7 +5,7 @@ import { statusTag } from '#kit';
 export const FEW = 12;
 
 export function onlineTag(online: unknown) {
-  return online ? statusTag('ok', '在线') : statusTag('plain', '离线');
+  return online ? statusTag('ok', '在线') : statusTag('warn', '离线');
 }
 
 /** A value as people read it: by its name where it has one. */
