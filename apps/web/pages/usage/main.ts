@@ -61,7 +61,7 @@ function chart(days: UsageSummary['byDay']) {
     <div class="bars">
       ${days.map(({ date, tokens, requests }) => {
         const height = Math.max(1, Math.round((tokens / most) * 100));
-        return html`<span data-tip="${date} · ${shortNumber(tokens)} tok · ${requests} 次"><i style="height:${height}%"></i></span>`;
+        return html`<span data-tip="${date} · ${shortNumber(tokens)} tok · ${requests} 次"><i class=${tokens ? '' : 'none'} style="height:${height}%"></i></span>`;
       })}
     </div>
     <div class="axis"><span>${days[0]?.date}</span><span>${days.at(-1)?.date}</span></div>
