@@ -3,27 +3,30 @@ import { pageState } from '../blocks/page-state.ts';
 import { whileBusy } from '../blocks/while-busy.ts';
 import { mount } from '../mount.ts';
 import type { Address } from './address.ts';
+import { consoleBar, type ViewLink } from './bar.ts';
 import type { Person, Session } from './session.ts';
-import { navigation, placeIn, type View, type ViewLink } from './views.ts';
+import { navigation, placeIn, type View } from './views.ts';
 
 export interface ConsoleOptions {
   title: string;
   subtitle?: string;
   /** What the browser calls the page, where that is one name for all views. */
   documentTitle?: string;
-  /** Address of the picture before the title. */
-  mark?: string;
-  /** What the picture shows, for those who don't see it. */
-  markText?: string;
   /** Absent where somebody is always signed in, or it does not matter. */
   session?: Session;
+  /** Who works here, where another page has signed them in. */
+  person?: Person;
   /** `退出登录` when not given; without a text there is no way out, as for whom another service has signed in. */
   signOutLabel?: (person: Person) => string;
   /** Made anew for each person, so that nobody finds what another one left open. */
   views: (person: Person | null) => readonly (View | ViewLink)[];
   /** Few views stand in a row below the title, many in a column beside them. */
   navigation?: 'row' | 'column';
-  /** Right end of the top bar, before the person: the environment, links. */
+  /** Which environment the console looks after, in words: `环境 dev`. */
+  environment?: () => string;
+  /** The consoles to which the people here change over. */
+  ways?: readonly ViewLink[];
+  /** Right end of the top bar, before the ways and the person: what only this console has there. */
   bar?: () => unknown;
   /** Below the navigation. */
   foot?: () => unknown;
@@ -128,17 +131,12 @@ function frameView(
   open: Room | undefined,
   redraw: () => void,
 ): TemplateResult {
-  const { title, subtitle, mark, markText = '', session, signOutLabel = () => '退出登录', bar, foot } = options;
+  const { title, subtitle, environment, ways, session, signOutLabel = () => '退出登录', bar, foot } = options;
+  const person = session?.person
+    ? [personView(session.person), wayOut(session, signOutLabel(session.person))]
+    : options.person && personView(options.person);
   return html`
-    <header class="console-bar">
-      ${mark ? html`<img src=${mark} alt=${markText} width="24" height="24">` : nothing}
-      <h1>${title}</h1>
-      ${subtitle ? html`<span class="subtitle cut">${subtitle}</span>` : nothing}
-      <div class="bar">
-        ${bar?.() ?? nothing}
-        ${session?.person ? personView(session.person, session, signOutLabel(session.person)) : nothing}
-      </div>
-    </header>
+    ${consoleBar({ title, subtitle, environment: environment?.(), ways, more: bar?.(), person })}
     <nav class="console-nav" aria-label="导航">
       ${navigation(views, open?.view)}
       ${foot ? html`<div class="foot hint">${foot()}</div>` : nothing}
@@ -152,11 +150,13 @@ function beforeViews({ title, session }: ConsoleOptions, redraw: () => void): Te
   return pageState({ state: 'failed', text: session.fault, act: () => session.start().then(redraw) });
 }
 
-function personView({ name, role, hint = name }: Person, session: Session, label: string): TemplateResult {
-  return html`
-    <span class="cut" title=${hint}>${name}${role ? html` <small>${role}</small>` : nothing}</span>
-    ${label ? html`<button type="button" class="small quiet" @click=${whileBusy(session.signOut)}>${label}</button>` : nothing}
-  `;
+function personView({ name, role, hint = name }: Person): TemplateResult {
+  return html`<span class="cut" title=${hint}>${name}${role ? html` <small>${role}</small>` : nothing}</span>`;
+}
+
+function wayOut(session: Session, label: string): TemplateResult | typeof nothing {
+  if (!label) return nothing;
+  return html`<button type="button" class="small quiet" @click=${whileBusy(session.signOut)}>${label}</button>`;
 }
 
 /** Ends every dialog as Escape would; the log-in screen stays. */

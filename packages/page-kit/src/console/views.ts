@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { countBadge } from '../blocks/tabs.ts';
 import { type Address, readAddress } from './address.ts';
+import { type ViewLink, wayTo } from './bar.ts';
 
 export interface View {
   /** The address: `#/<id>`. `*` has every address that no other view has, and stands in no navigation. */
@@ -15,13 +16,6 @@ export interface View {
   room?: string;
   /** Called when somebody comes to the view, the one who has just signed in included: the time to load. */
   enter?: (address: Address) => void;
-}
-
-/** A name in the navigation that leads to another page, in a window of its own. */
-export interface ViewLink {
-  href: string;
-  label: string;
-  group?: string;
 }
 
 /** The view that the address names, else the first; the address then says so. */
@@ -52,6 +46,6 @@ export function navigation(views: readonly (View | ViewLink)[], open: View | und
 }
 
 function entry(view: View | ViewLink, now: boolean): TemplateResult {
-  if ('href' in view) return html`<a href=${view.href} target="_blank" rel="noreferrer">${view.label} ↗</a>`;
+  if ('href' in view) return wayTo(view);
   return html`<a href="#/${view.id}" aria-current=${now ? 'page' : 'false'}>${view.label}${countBadge(view.count?.())}</a>`;
 }

@@ -14,11 +14,11 @@ const ROLES: Record<CenterSession['role'], readonly [role: string, stage: string
 };
 
 const ELSEWHERE = [
-  ['市场门面', '/market/'],
-  ['市场控制台', '/market/console/'],
-  ['开发者入口', '/market/dev/'],
-  ['环境台（可操作）', '/env/console/'],
-] as const;
+  { href: '/market/', label: '市场门面' },
+  { href: '/market/console/', label: '市场控制台' },
+  { href: '/market/dev/', label: '开发者入口' },
+  { href: '/env/console/', label: '环境台（可操作）' },
+];
 
 const reply = await askMarket(centerSession);
 document.getElementById('starting')!.remove();
@@ -32,15 +32,12 @@ function open(session: CenterSession): void {
     title: '应用中心',
     subtitle: '市场 · 我的应用 · 环境，一个后台',
     documentTitle: 'Tarnello 应用中心',
-    mark: '/market/assets/icon-tile.png',
-    markText: 'Dorvane',
     navigation: 'column',
     views: viewsHere,
-    bar: () => html`
-      <span class="tag">环境 ${here.environmentId || '—'}</span>
-      <span class="tag">${stage}</span>
-      ${ELSEWHERE.map(([label, href]) => html`<a href=${href} target="_blank" rel="noreferrer">${label}</a>`)}
-      <span class="cut" title=${here.actor}>${here.actor || '—'} <small>${role}</small></span>`,
+    environment: () => `环境 ${here.environmentId || '—'}`,
+    ways: ELSEWHERE,
+    person: { name: here.actor || '—', role },
+    bar: () => html`<span>${stage}</span>`,
     foot: () => html`应用中心 · 阶段 3<br>管理员可建环境/设类型；开发者可上传/送审`,
     // Reviewers begin with what waits for them.
     rewrite: (hash) => (here.role === 'reviewer' && !readAddress(hash).path.length ? '#/reviews' : hash),

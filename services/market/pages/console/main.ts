@@ -1,6 +1,6 @@
 // The administrators' console of the market.
 import { html } from 'lit';
-import { consoleFrame } from '#kit';
+import { consoleFrame, otherConsoles } from '#kit';
 import { askInOwnWay } from '../calls/market.ts';
 import { safeRedirectTarget } from '../user/address.ts';
 import { currentAddress } from './address.ts';
@@ -23,11 +23,11 @@ const frame = consoleFrame({
   title: '市场控制台',
   subtitle: '应用市场 · 管理后台',
   documentTitle: 'Tarnello 市场控制台',
-  mark: '/market/assets/icon-tile.png',
   navigation: 'column',
   session,
   views: (person) => (person && !elsewhere ? viewsHere() : []),
-  bar: () => html`<span class="tag">环境 ${known.environmentId || '…'}</span>`,
+  environment: () => `环境 ${known.environmentId || '…'}`,
+  ways: otherConsoles('/market/console/'),
   foot: () => html`市场 ${known.version}<br>统一账号 · 文件台账`,
   rewrite: currentAddress,
 });

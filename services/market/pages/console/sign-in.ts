@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit';
-import { form } from '#kit';
+import { form, LOGO } from '#kit';
 
 const POINTS = [
   ['应用管理', '应用详情、版本、送审、审核、下架'],
@@ -10,7 +10,7 @@ const POINTS = [
 /** What the console is for, beside the log-in. */
 export function introduction(): TemplateResult {
   return html`
-    <p class="row"><img src="/market/assets/icon-tile.png" alt="Dorvane" width="32" height="32"> <strong>Tarnello</strong></p>
+    <p class="row">${LOGO} <strong>Tarnello</strong></p>
     <h2>市场控制台</h2>
     <p>Tarnello 应用市场 · 统一运营后台</p>
     <dl>${POINTS.map(([title, text]) => html`<div><dt>${title}</dt><dd>${text}</dd></div>`)}</dl>

@@ -1,7 +1,7 @@
 // Where an administrator decides which data people's apps may read.
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
-import { form, mount, request, type TableAnswer, type Tone, toast, whileBusy } from '#kit';
+import { consoleBar, form, mount, request, type TableAnswer, type Tone, toast, whileBusy } from '#kit';
 import { listDataRequests } from '../calls/keys.ts';
 import { askInOwnWay, whyNot } from '../calls/market.ts';
 import { enterConsole, leaveConsole } from '../calls/people.ts';
@@ -109,15 +109,13 @@ async function signOut(): Promise<void> {
 
 function render(): TemplateResult {
   return html`
-    <header class="console-bar">
-      <img src="/market/assets/icon-tile.png" alt="" width="24" height="24">
-      <strong>Tarnello</strong>
-      <span>数据申请审批</span>
-      <div class="bar">
+    ${consoleBar({
+      title: '数据申请审批',
+      subtitle: 'Tarnello',
+      more: html`
         <a href="/market/keys/">应用 KEY</a>
-        <a href="/market/console/">返回管理控制台</a>
-      </div>
-    </header>
+        <a href="/market/console/">返回管理控制台</a>`,
+    })}
     <main class="page">
       <header><h1>数据申请审批</h1><p class="hint">审批通过即写入数据服务授权台账；驳回不写台账</p></header>
       ${state.name === null ? entrance() : state.name ? identity(state.name) : nothing}

@@ -1,7 +1,7 @@
 // Where developers look after their apps: what stands where, new versions, reviews, and a wish for more.
 import { html, nothing, type TemplateResult } from 'lit';
 import type { DevView } from '#contracts/market-people';
-import { failureText, latest, mount, whileBusy } from '#kit';
+import { consoleBar, failureText, latest, mount, whileBusy } from '#kit';
 import { loadHealth } from '../calls/apps.ts';
 import { enterAsDeveloper, leaveAsDeveloper, loadDeveloper } from '../calls/people.ts';
 import { application } from './apply.ts';
@@ -82,23 +82,19 @@ function forgetCode(): void {
 function render(): TemplateResult {
   const { view, entrance, environment } = state;
   return html`
-    <header class="console-bar">
-      <img src="/market/assets/icon-tile.png" alt="Dorvane" width="24" height="24">
-      <strong>Tarnello</strong>
-      <h1>开发者应用管理</h1>
-      <span class="badge">环境 ${environment}</span>
-      <div class="bar">
+    ${consoleBar({
+      title: '开发者应用管理',
+      subtitle: 'Tarnello',
+      environment: `环境 ${environment}`,
+      more: html`
         <a href="/center/#/my">应用中心</a>
         <a href="/market/console/">市场控制台</a>
-        <a href="/market/">应用市场</a>
-        ${
-          view
-            ? html`<span class="cut">${view.dev.name || view.dev.email}</span>
-          <button type="button" class="small quiet" @click=${whileBusy(exit)}>退出</button>`
-            : nothing
-        }
-      </div>
-    </header>
+        <a href="/market/">应用市场</a>`,
+      person: view && [
+        html`<span class="cut">${view.dev.name || view.dev.email}</span>`,
+        html`<button type="button" class="small quiet" @click=${whileBusy(exit)}>退出</button>`,
+      ],
+    })}
     <main class=${view ? 'page' : 'entry'}>${view ? dashboard(view) : entranceView(entrance, retry)}</main>
     <footer class="hint">Tarnello 应用市场 · 开发者自助入口　|　注册即表示同意应用上架规范；审核不通过会附意见</footer>
   `;

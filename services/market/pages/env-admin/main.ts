@@ -1,6 +1,6 @@
 // Where environments are looked after: all of them, the requests for new ones, and the environment service's console.
 import { html } from 'lit';
-import { consoleFrame } from '#kit';
+import { consoleFrame, otherConsoles } from '#kit';
 import { loadHealth } from '../calls/apps.ts';
 import { askInOwnWay } from '../calls/market.ts';
 import { consoles } from './consoles.ts';
@@ -23,14 +23,12 @@ const frame = consoleFrame({
   title: '环境管理台',
   subtitle: '算力环境 · 全工程视图',
   documentTitle: '环境管理台',
-  mark: '/market/assets/icon-tile.png',
   navigation: 'column',
   session,
   signOutLabel: () => '退出',
   views: () => views,
-  bar: () => html`
-    <span class="tag">环境 ${project}</span>
-    <a href="/market/console/" target="_blank" rel="noreferrer">市场控制台 ↗</a>`,
+  environment: () => `环境 ${project}`,
+  ways: otherConsoles('/env/console/'),
   foot: () => html`<div>统一账号${isReadOnly ? ' · 只读' : ''}</div><div>${rightsText}</div>`,
   rewrite: (hash) => `#/${viewFromHash(hash)}`,
 });

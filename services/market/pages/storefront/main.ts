@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import type { PublicApp } from '#contracts/market-apps';
-import { failureText, mount, pageState } from '#kit';
+import { consoleBar, failureText, mount, pageState } from '#kit';
 import { loadHealth, loadStore } from '../calls/apps.ts';
 import { chipsOf, matching, publishedIn, type Sort, type Store, storeIn } from './apps.ts';
 import { card, smallCard } from './cards.ts';
@@ -64,16 +64,14 @@ function render(): TemplateResult {
   const { store, environment } = state;
   const versions = store?.apps.reduce((sum, app) => sum + publishedIn(app).length, 0);
   return html`
-    <header class="console-bar">
-      <img src="/market/assets/icon-tile.png" alt="" width="24" height="24">
-      <h1>Tarnello 应用市场</h1>
-      <span class="badge">${environment.badge}</span>
-      <div class="bar">
+    ${consoleBar({
+      title: 'Tarnello 应用市场',
+      environment: environment.badge,
+      more: html`
         <span><b>${store?.apps.length ?? '—'}</b> 已上架应用</span>
         <span><b>${versions ?? '—'}</b> 已发布版本</span>
-        <a href="/market/dev/">开发者入口 →</a>
-      </div>
-    </header>
+        <a href="/market/dev/">开发者入口 →</a>`,
+    })}
     <main class="store">
       ${toolbar()}
       ${store ? announcement(store) : nothing}

@@ -16,7 +16,6 @@ const frame = consoleFrame({
   title: 'Tarnello 客户端版本发布台',
   subtitle: '内部 · 仅限研发',
   documentTitle: 'Tarnello 客户端版本发布台（内部）',
-  mark: '/release/assets/icon-tile.png',
   session,
   signOutLabel: ({ role }) => (role ? '' : '退出'),
   views: (person) => (person ? [releases(() => frame.redraw(), loadEnvironment)] : []),
