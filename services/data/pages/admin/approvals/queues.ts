@@ -8,10 +8,7 @@ import { askReason, attempt, toast } from '../say.ts';
 import { scopeName } from './names.ts';
 import { approve, type HandledRow, handledRows, type PendingItem, pendingItems, reject } from './requests.ts';
 
-const KINDS: Record<PendingItem['kind'], [Tone, string]> = {
-  app: ['info', '应用数据授权'],
-  user: ['plain', '用户数据权限'],
-};
+const KINDS: Record<PendingItem['kind'], string> = { app: '应用数据授权', user: '用户数据权限' };
 
 const RESULTS: Record<string, [Tone, string]> = { approved: ['ok', '通过'], rejected: ['bad', '驳回'] };
 
@@ -37,7 +34,7 @@ export function approvalQueues(redraw: () => void): Queues {
     load: handledRows,
     failed: '已处理加载失败：',
     columns: [
-      { title: '类型', value: ({ kind }) => KINDS[kind][1], cell: ({ kind }) => statusTag(...KINDS[kind]) },
+      { title: '类型', value: ({ kind }) => KINDS[kind], cell: ({ kind }) => kindTag(kind) },
       { title: '对象', value: ({ target }) => target, class: 'long' },
       { title: '结果', cell: ({ status }) => (RESULTS[status] ? statusTag(...RESULTS[status]) : status) },
       { title: '处理人', value: ({ decidedBy }) => decidedBy },
@@ -94,7 +91,7 @@ export function approvalQueues(redraw: () => void): Queues {
   async function refuse(item: PendingItem): Promise<void> {
     const { appLabel, requester, kind } = item;
     const target = [appLabel, requester].filter(Boolean).join(' · ');
-    const reason = await askReason({ title: `驳回${KINDS[kind][1]}`, target });
+    const reason = await askReason({ title: `驳回${KINDS[kind]}`, target });
     if (!reason) return;
     await attempt('驳回失败：', async () => {
       await reject(item, reason);
@@ -108,8 +105,8 @@ export function approvalQueues(redraw: () => void): Queues {
     return html`
       <article class="card request" aria-label=${item.appLabel}>
         <header>
-          ${statusTag(...KINDS[item.kind])}<strong>${item.appLabel}</strong>
-          <time class="hint">${dayAndTime(item.createdAt)}</time>
+          <strong>${item.appLabel}</strong><time class="hint">${dayAndTime(item.createdAt)}</time>
+          ${kindTag(item.kind)}
         </header>
         ${facts(factsOf(item))}
         <footer>
@@ -127,6 +124,11 @@ export function approvalQueues(redraw: () => void): Queues {
     // Both come together: while nobody may see the one, or has yet, there is nothing to say of the other.
     handled: () => (items || needsToken || (fault && !fault.refused) ? handled.element : empty()),
   };
+}
+
+/** What is asked for; no state, and so without a mark. */
+function kindTag(kind: PendingItem['kind']): TemplateResult {
+  return html`<span class="tag">${KINDS[kind]}</span>`;
 }
 
 /** The same id may stand for a request of either kind. */

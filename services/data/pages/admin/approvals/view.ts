@@ -41,8 +41,10 @@ export function approvals(
       if (signedOn || adminToken()) await writes.load().catch(() => {}); // the list itself says why
     },
     draw: () => html`
-      ${status()}
-      ${tabs('审批', sections.map(withCount), open.id, setApprovalTab)}
+      <div class="approvals-head">
+        ${tabs('审批', sections.map(withCount), open.id, setApprovalTab)}
+        ${status()}
+      </div>
       ${open.section.draw()}`,
   };
 }

@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import { type AccessLogEntry, readAccessLog } from '#contracts/data-service';
-import { dayAndTime, titled, whileBusy } from '#kit';
+import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
 import { askData } from '../api.ts';
 import { type List, list } from '../list.ts';
 import { attempt } from '../say.ts';
@@ -42,16 +42,16 @@ export function accessLog(): Section {
         <button type="button" @click=${whileBusy(() => saveExport('access-log', filters()))}>导出 CSV</button>
       </form>`,
     columns: [
-      { title: '时间', value: ({ ts }) => dayAndTime(ts) },
+      { title: '时间', value: ({ ts }) => dayAndTime(ts), class: 'when' },
       { title: '方法', value: ({ method }) => method },
       { title: '路径', value: ({ path }) => path, class: 'long code' },
       {
         title: '状态',
         value: ({ status }) => status,
-        cell: ({ status }) => html`<span class=${status >= 400 ? 'fault' : 'good'}>${status}</span>`,
+        cell: ({ status }) => statusTag(status >= 400 ? 'bad' : 'ok', String(status)),
       },
       { title: '耗时', value: ({ ms }) => ms, cell: ({ ms }) => `${ms} ms`, class: 'number' },
-      { title: '应用', value: ({ appId }) => appId },
+      { title: '应用', value: ({ appId }) => appId, class: 'address' },
       { title: 'IP', value: ({ ip }) => ip, class: 'code' },
     ],
     empty: '没有记录',

@@ -17,8 +17,8 @@ export function auditLog(redraw: () => void): Section {
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
     load: async (signal) => (await askData(readAudit, {}, { limit: 100 }, { signal })).records,
     columns: [
-      { title: '时间', value: ({ ts }) => dayAndTime(ts) },
-      { title: '应用', value: ({ appId }) => appId },
+      { title: '时间', value: ({ ts }) => dayAndTime(ts), class: 'when' },
+      { title: '应用', value: ({ appId }) => appId, class: 'address' },
       { title: '能力', value: ({ capabilityId }) => capabilityId, class: 'code' },
       { title: '设备', value: ({ deviceCode }) => deviceCode, class: 'code' },
       {

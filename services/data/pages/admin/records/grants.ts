@@ -19,7 +19,7 @@ export function grantLedger(): Section {
       {
         title: '状态',
         value: ({ status }) => status,
-        cell: ({ status }) => statusTag(status === 'active' ? 'ok' : 'plain', status),
+        cell: ({ status }) => (status === 'active' ? statusTag('ok', '生效') : statusTag('plain', status)),
       },
     ],
     empty: '还没有授权',

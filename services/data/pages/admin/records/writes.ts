@@ -1,4 +1,4 @@
-import { html } from 'lit';
+import { html, type TemplateResult } from 'lit';
 import { plainLine } from '#common/text';
 import { approveWrite, type HeldWrite, listApprovals, rejectWrite } from '#contracts/data-service';
 import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
@@ -15,18 +15,21 @@ export function heldWrites(redraw: () => void): Section {
     key: ({ id }) => id,
     load: async (signal) => (await askData(listApprovals, {}, { status: 'pending' }, { signal })).approvals,
     columns: [
-      { title: '时间', value: ({ createdAt }) => dayAndTime(createdAt) },
-      { title: '应用', value: ({ appId }) => appId },
+      { title: '时间', value: ({ createdAt }) => dayAndTime(createdAt), class: 'when' },
+      { title: '应用', value: ({ appId }) => appId, class: 'address' },
       {
         title: '能力',
         value: ({ capabilityId }) => capabilityId,
-        cell: (ticket) => namedAndCoded(actOf(ticket), `${plainLine(ticket.capabilityId)} ${commandOf(ticket)}`),
+        cell: commandCell,
         class: 'long',
       },
       {
         title: '设备',
         value: ({ deviceCode }) => deviceCode,
-        cell: ({ names, deviceCode }) => namedAndCoded(plainLine(names?.device ?? ''), plainLine(deviceCode ?? '—')),
+        cell: ({ names, deviceCode }) => {
+          const code = plainLine(deviceCode ?? '—');
+          return names?.device ? namedAndCoded(plainLine(names.device), code) : html`<b class="code">${code}</b>`;
+        },
         class: 'long',
       },
       { title: '状态', value: ({ status }) => status, cell: () => statusTag('warn', '待审批') },
@@ -83,11 +86,17 @@ export function heldWrites(redraw: () => void): Section {
   };
 }
 
-/** What people know, in bold, and below it the codes that are sent. */
-function namedAndCoded(name: string, codes: string): unknown {
-  return name
-    ? html`<strong>${name}</strong> <div class="hint code">${codes}</div>`
-    : html`<b class="code">${codes}</b>`;
+/** What will happen, in the words of the station where the engine has some, and below it the codes that are sent. */
+function commandCell(ticket: HeldWrite): TemplateResult {
+  const act = actOf(ticket);
+  const capability = plainLine(ticket.capabilityId);
+  const command = commandOf(ticket);
+  if (act) return namedAndCoded(act, `${capability} ${command}`);
+  return html`<b class="code">${command || capability}</b> <div class="hint code">${command ? capability : ''}</div>`;
+}
+
+function namedAndCoded(name: string, codes: string): TemplateResult {
+  return html`<strong>${name}</strong> <div class="hint code">${codes}</div>`;
 }
 
 /** `B泵启停控制 → 运行`; empty when the engine has no names for it. */
