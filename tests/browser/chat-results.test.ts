@@ -109,11 +109,12 @@ test('a picture that was sent is seen whole, copied and saved', async (t) => {
   assert.ok(box && box.width > 300, 'as large as it is');
 
   await viewer.getByRole('button', { name: '复制图片' }).click();
-  await page.getByText('图片已复制到剪贴板').waitFor();
+  const toast = (text: string) => page.locator('.toast', { hasText: text }).waitFor(); // which is read aloud as well
+  await toast('图片已复制到剪贴板');
   const types = 'navigator.clipboard.read().then(([item]) => item.types.join())';
   assert.equal(await page.evaluate<string>(types), 'image/png');
   await viewer.getByRole('button', { name: '在文件夹显示' }).click();
-  await page.getByText('仅桌面客户端支持「在文件夹显示」').waitFor();
+  await toast('仅桌面客户端支持「在文件夹显示」');
   const saved = page.waitForEvent('download');
   await picture.click({ button: 'right' });
   await viewer.getByRole('menu').getByText('另存为…').click();
