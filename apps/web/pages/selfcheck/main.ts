@@ -53,7 +53,7 @@ function draw() {
       ${checking ? html`<div class="loading"></div>` : nothing}
     </section>
     <table class="card" aria-label="检查项">
-      <thead><tr><th></th><th>检查项</th><th>结果</th><th>建议</th></tr></thead>
+      <thead><tr><th><span class="unseen">状态</span></th><th>检查项</th><th>结果</th><th>建议</th></tr></thead>
       <tbody>${(report?.items ?? []).map(row)}</tbody>
     </table>
   `;

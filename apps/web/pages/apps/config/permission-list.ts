@@ -26,7 +26,7 @@ export function permissionSection(config: Config, status: DataKeyStatus, declare
         ? groupsOf(declared).map((rows) => group(rows, status, config.app.manifest))
         : html`<div class="empty">
             <p>这个应用没有声明数据范围。如果应用需要取数，先申请；申请时可以从数据目录选择系统、设备类型和数据域。</p>
-            <button type="button" class="primary" @click=${() => config.go('apply')}>申请数据授权</button>
+            <button type="button" @click=${() => config.go('apply')}>申请数据授权</button>
           </div>`
     }
   </section>`;

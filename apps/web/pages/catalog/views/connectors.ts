@@ -58,7 +58,7 @@ function renderConnectors(): unknown {
     <div class="scroll">
       <table>
         <thead>
-          <tr><th>连接器</th><th>状态</th><th>上游</th><th>探测</th><th class="number">目录规模</th><th>登记心跳</th><th></th></tr>
+          <tr><th>连接器</th><th>状态</th><th>上游</th><th>探测</th><th class="number">目录规模</th><th>登记心跳</th><th><span class="unseen">操作</span></th></tr>
         </thead>
         <tbody>${connectors.map(connectorRow)}</tbody>
       </table>

@@ -44,7 +44,7 @@ function renderMatrix({ columns, rows, columnStats }: CatalogCoverage = EMPTY): 
       <p class="hint">行 = 车站（按线路分组）｜列 = 站级系统｜格内颜色深浅 = 点位数；<b class="solid">实心</b> 已接入 · <b>灰格 ×</b> 未接入（可点）· <b>斜纹</b> 不涉及（不计入分母；本批未启用，需业主车站结构资料）</p>
       <div class="matrix" role="grid" aria-label="车站与系统的覆盖情况" style="--columns:${columns.length}" @click=${open} @keydown=${moveInGrid}>
         <div class="columns" role="row">
-          <span role="columnheader"></span>
+          <span role="columnheader"><span class="unseen">车站</span></span>
           ${columns.map(({ system, name }) => html`<span role="columnheader" title=${name}>${system}</span>`)}
         </div>
         ${lines.map(

@@ -26,7 +26,7 @@ function requestCard({ id, assetsText, status, at, source, decidedBy, decidedAt,
   return html`
     <article class="card request ${isNew ? 'new' : ''}" data-request=${id}>
       <header class="row">
-        <h3 class="grow">${assetsText}</h3>
+        <h2 class="grow">${assetsText}</h2>
         ${isNew ? statusTag('ok', '刚刚提交') : nothing}${requestTag(status)}
       </header>
       <p class="hint">提交：${dayAndTime(at)} · 来源：${source} · 处理人：${orDash(decidedBy)} · 处理时间：${dayAndTime(decidedAt)}</p>
