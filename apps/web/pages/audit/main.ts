@@ -82,7 +82,7 @@ function row(entry: AuditEntry) {
     <td class="cut" title=${deviceCode ?? ''}>${orDash(deviceCode)}</td>
     <td>${statusTag(TONES[outcome] ?? 'plain', outcome)}</td>
     <td class="long">${orDash(reason)}</td>
-    <td>${orDash(matchedGrantId)}</td>
+    <td class="cut grant" title=${matchedGrantId ?? ''}>${orDash(matchedGrantId)}</td>
     <td class="number">${typeof elapsedMs === 'number' ? `${elapsedMs}ms` : '—'}</td>
     <td class="code" title=${traceId}>${traceId?.slice(0, 8)}</td>
   </tr>`;
