@@ -1,7 +1,7 @@
 import type { AskAnswer, AskDoneEvent, AskQuestion } from '#contracts/chat';
 import { answerQuestion, skipQuestion } from '../../../data/chat/chat.ts';
 import { askNoted, askSeen, S } from '../../chat-state.ts';
-import { $, scrollToEnd } from '../conversation.ts';
+import { $ } from '../conversation.ts';
 import { addNotice } from '../notice.ts';
 import { runTextHintMaybe } from '../steps/run-changes.ts';
 import { type AskPanelController, mountAskPanel } from './ask-card.ts';
@@ -103,11 +103,7 @@ function noteOnce(qid: string, write: () => void): void {
 
 /** Appends a line about a choice of the user's: his words, not the model's. */
 export function askNotice(text: string): void {
-  const line = document.createElement('div');
-  line.className = 'ask-notice';
-  line.textContent = text;
-  $('msgs')?.append(line);
-  scrollToEnd();
+  addNotice(text, 'ask-notice');
 }
 
 /** Forgets which questions have their line; called whenever the conversation is emptied. */
