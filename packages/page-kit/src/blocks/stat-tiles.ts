@@ -26,10 +26,13 @@ export function statTiles(tiles: readonly StatTile[]): TemplateResult {
   return html`<div class="stat-tiles">${tiles.map(tile)}</div>`;
 }
 
+/** From five digits on they are read in groups. */
+const FIGURE = new Intl.NumberFormat('zh-CN', { useGrouping: 'min2' });
+
 function tile({ label, value, note, href, act, tip, waits, share }: StatTile): TemplateResult {
   const content = html`
     <span class="label">${label}</span>
-    <strong>${orDash(value)}</strong>
+    <strong>${typeof value === 'number' ? FIGURE.format(value) : orDash(value)}</strong>
     ${share ? shareBar(share.used, share.of, label) : nothing}
     ${note ? html`<span class="hint">${note}</span>` : nothing}
   `;

@@ -12,6 +12,8 @@ export interface Bar {
   subtitle?: string;
   /** In words, as in `环境 dev`. */
   environment?: string;
+  /** Where that is known from; its own text when not given. */
+  environmentTip?: string;
   /** Other consoles; each opens in a window of its own. */
   ways?: readonly ViewLink[];
   /** What only this page has there. */
@@ -21,13 +23,21 @@ export interface Bar {
 }
 
 /** The top of every console and of the pages beside them: what one looks for has the same place on each. */
-export function consoleBar({ title, subtitle, environment, ways = [], more, person }: Bar): TemplateResult {
+export function consoleBar({
+  title,
+  subtitle,
+  environment,
+  environmentTip,
+  ways = [],
+  more,
+  person,
+}: Bar): TemplateResult {
   return html`
     <header class="console-bar">
       ${LOGO}
       <h1>${title}</h1>
       ${subtitle ? html`<span class="subtitle cut">${subtitle}</span>` : nothing}
-      ${environment ? html`<span class="environment cut" title=${environment}>${environment}</span>` : nothing}
+      ${environment ? html`<span class="environment cut" title=${environmentTip ?? environment}>${environment}</span>` : nothing}
       <div class="bar">${more ?? nothing}${ways.map(wayTo)}${person ?? nothing}</div>
     </header>`;
 }

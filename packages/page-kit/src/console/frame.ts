@@ -24,6 +24,7 @@ export interface ConsoleOptions {
   navigation?: 'row' | 'column';
   /** Which environment the console looks after, in words: `环境 dev`. */
   environment?: () => string;
+  environmentTip?: () => string;
   /** The consoles to which the people here change over. */
   ways?: readonly ViewLink[];
   /** Right end of the top bar, before the ways and the person: what only this console has there. */
@@ -131,12 +132,22 @@ function frameView(
   open: Room | undefined,
   redraw: () => void,
 ): TemplateResult {
-  const { title, subtitle, environment, ways, session, signOutLabel = () => '退出登录', bar, foot } = options;
+  const {
+    title,
+    subtitle,
+    environment,
+    environmentTip,
+    ways,
+    session,
+    signOutLabel = () => '退出登录',
+    bar,
+    foot,
+  } = options;
   const person = session?.person
     ? [personView(session.person), wayOut(session, signOutLabel(session.person))]
     : options.person && personView(options.person);
   return html`
-    ${consoleBar({ title, subtitle, environment: environment?.(), ways, more: bar?.(), person })}
+    ${consoleBar({ title, subtitle, environment: environment?.(), environmentTip: environmentTip?.(), ways, more: bar?.(), person })}
     <nav class="console-nav" aria-label="导航">
       ${navigation(views, open?.view)}
       ${foot ? html`<div class="foot hint">${foot()}</div>` : nothing}

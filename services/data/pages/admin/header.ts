@@ -6,7 +6,8 @@ import { ApiError, adminToken, askData, askMarket, forgetToken, keepToken, signe
 import { toast } from './say.ts';
 
 export interface Header {
-  /** Environment, who works here and the way out, for the top bar. */
+  environment: () => string;
+  /** Who works here and the way out, for the top bar. */
   bar: () => TemplateResult;
   /** How the service is, in two lines. */
   status: () => TemplateResult;
@@ -51,8 +52,8 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
   }
 
   return {
+    environment: () => `环境 ${(!(health instanceof ApiError) && health?.environmentId) || '—'}`,
     bar: () => html`
-      <span class="cut">环境 ${(!(health instanceof ApiError) && health?.environmentId) || '—'}</span>
       <span class="cut" title=${identity}>${identity}</span>
       <button type="button" class="small quiet" @click=${whileBusy(signOut)}>${signedOn ? '退出登录' : '清除令牌'}</button>
       ${tokenEntry}`,

@@ -21,6 +21,8 @@ const frame = consoleFrame({
   title: '环境管理台',
   subtitle: '托管环境 · 发布与运维',
   navigation: 'column',
+  environment: () => summary.environment().text,
+  environmentTip: () => summary.environment().tip,
   bar: summary.bar,
   foot: summary.foot,
   views: () => [

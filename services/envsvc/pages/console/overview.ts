@@ -26,6 +26,8 @@ interface Held {
 
 export interface Overview {
   view: View;
+  /** Which deployment this is, and how that is known. */
+  environment: () => { text: string; tip: string };
   bar: () => TemplateResult;
   foot: () => TemplateResult;
   /** Shows which deployment this is, as its records say. */
@@ -48,10 +50,13 @@ export function overview(redraw: () => void): Overview {
     redraw();
   });
 
-  const badge = () =>
+  const environment = () =>
     environmentId
-      ? html`<span class="cut" title="环境 ID 来自发布记录">环境 ${environmentId}</span>`
-      : html`<span class="cut" title="未获取到环境 ID，显示当前驱动">${held.loaded ? `驱动 ${held.health?.driver ?? '—'}` : '环境 —'}</span>`;
+      ? { text: `环境 ${environmentId}`, tip: '环境 ID 来自发布记录' }
+      : {
+          text: held.loaded ? `驱动 ${held.health?.driver ?? '—'}` : '环境 —',
+          tip: '未获取到环境 ID，显示当前驱动',
+        };
 
   return {
     view: {
@@ -61,8 +66,8 @@ export function overview(redraw: () => void): Overview {
       enter: () => void ensure('overview'),
       draw: () => overviewView(held),
     },
+    environment,
     bar: () => html`
-      ${badge()}
       <a href="/center/#/env" target="_blank" rel="noreferrer">应用中心（只读视图） ↗</a>
       <a href="/market/console/">回市场控制台</a>`,
     foot: () => html`

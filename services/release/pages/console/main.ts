@@ -1,6 +1,5 @@
 // The console of the client's releases: upload, review, publish, take back.
-import { html } from 'lit';
-import { consoleFrame } from '#kit';
+import { consoleFrame, otherConsoles } from '#kit';
 import { ASKING, askEnvironment } from './environment.ts';
 import { releases } from './releases.ts';
 import { session } from './session.ts';
@@ -19,8 +18,11 @@ const frame = consoleFrame({
   session,
   signOutLabel: ({ role }) => (role ? '' : '退出'),
   views: (person) => (person ? [releases(() => frame.redraw(), loadEnvironment)] : []),
-  bar: () => html`
-    <span class="cut">${environment}</span>
-    <a href="/release/" target="_blank" rel="noreferrer">下载页</a>`,
+  environment: () => environment,
+  /** The other consoles lie behind the same address only for whom the market lets in. */
+  get ways() {
+    const others = session.person?.role ? otherConsoles('/release/console/') : [];
+    return [...others, { href: '/release/', label: '下载页' }];
+  },
 });
 void loadEnvironment();

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { cutPoints } from '#common/text';
 import type { ReleaseStatus, ReviewGate } from '#contracts/releases';
-import { dataTable, dayAndTime, orDash, statTiles, tabs, type View, whileBusy } from '#kit';
+import { dataTable, dayAndTime, orDash, pageHead, statTiles, tabs, type View, whileBusy } from '#kit';
 import { formatBytes } from '../../src/landing/texts.ts';
 import { auditTrail } from './audit.ts';
 import { listReleases, type Release } from './data.ts';
@@ -27,6 +27,7 @@ export function releases(redraw: () => void, changed: () => void): View {
   let all: readonly Release[] | null = null;
   let gates: readonly ReviewGate[] = [];
   let filter: Filter = 'review';
+  let isUploading = false;
   const shown = () => all!.filter(({ status }) => !filter || status === filter);
 
   const table = dataTable<Release>({
@@ -62,6 +63,11 @@ export function releases(redraw: () => void, changed: () => void): View {
     await audit.load();
   };
   const upload = uploadForm(() => void reload());
+
+  const toggleUpload = () => {
+    isUploading = !isUploading;
+    redraw();
+  };
 
   function pick(next: Filter): void {
     filter = next;
@@ -99,12 +105,13 @@ export function releases(redraw: () => void, changed: () => void): View {
     label: '版本',
     enter: () => void reload(),
     draw: () => html`
+      ${pageHead({
+        title: '版本',
+        tools: html`<button type="button" class=${isUploading ? '' : 'primary'} aria-expanded=${isUploading}
+          @click=${toggleUpload}>上传开发版</button>`,
+      })}
+      ${isUploading ? uploadPanel(upload) : nothing}
       ${statTiles(figures(all ?? []))}
-      <details class="card">
-        <summary>上传开发版</summary>
-        <p class="hint">开发版版本号必须是 <code>X.Y.Z-dev.N</code> 。上传时会先算 sha256 再用本机私钥签名；只有签名通过的包才能进入评审。</p>
-        ${upload}
-      </details>
       ${tabs('状态', FILTERS, filter, pick)}
       ${table.element}
       <details class="card">
@@ -112,6 +119,14 @@ export function releases(redraw: () => void, changed: () => void): View {
         ${audit.element}
       </details>`,
   };
+}
+
+function uploadPanel(form: HTMLElement): TemplateResult {
+  return html`
+    <section class="card upload-panel" aria-label="上传">
+      <p class="hint">开发版版本号必须是 <code>X.Y.Z-dev.N</code> 。上传时会先算 sha256 再用本机私钥签名；只有签名通过的包才能进入评审。</p>
+      ${form}
+    </section>`;
 }
 
 function figures(all: readonly Release[]) {
