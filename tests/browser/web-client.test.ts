@@ -58,6 +58,9 @@ test('a conversation is there again after a restart, and goes on', async (t) => 
     ['user', 'assistant', 'user'],
   );
   for (const frame of page.frames()) assert.ok(!(await frame.content()).includes(TOKEN));
+  await button(again, '新建会话').click();
+  await again.getByRole('button', { name: /^查故障原因/ }).click();
+  await again.getByText(/^你说：潜污泵频繁启停/).waitFor();
 
   await page.getByRole('link', { name: '退出' }).click();
   await page.getByText('访问令牌不正确').waitFor();

@@ -15,6 +15,8 @@ const DRAWINGS = {
   data: svg`<ellipse cx="8" cy="3.9" rx="5" ry="1.9"/><path d="M3 3.9v8.2c0 1 2.2 1.9 5 1.9s5-.9 5-1.9V3.9M3 8c0 1 2.2 1.9 5 1.9S13 9 13 8"/>`,
   compute: svg`<path d="M4.2 4.2h7.6v7.6H4.2zM6.8 6.8h2.4v2.4H6.8zM6 4.2V2M10 4.2V2M6 14v-2.2M10 14v-2.2M4.2 6H2M4.2 10H2M14 6h-2.2M14 10h-2.2"/>`,
   market: svg`<path d="M3.2 6.5v6.8h9.6V6.5M2.4 6.3l1-3.6h9.2l1 3.6c0 .9-.7 1.5-1.4 1.5s-1.4-.6-1.4-1.5c0 .9-.7 1.5-1.4 1.5S8 7.2 8 6.3c0 .9-.7 1.5-1.4 1.5S5.2 7.2 5.2 6.3c0 .9-.7 1.5-1.4 1.5s-1.4-.6-1.4-1.5Z"/>`,
+  check: svg`<circle cx="8" cy="8" r="5.5"/><path d="m5.6 8.2 1.7 1.7 3.1-3.6"/>`,
+  key: svg`<circle cx="5.3" cy="10.7" r="2.8"/><path d="m7.3 8.7 5.9-5.9M10.6 5.4l2 2"/>`,
 };
 
 export type IconName = keyof typeof DRAWINGS;

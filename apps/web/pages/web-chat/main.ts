@@ -55,8 +55,24 @@ function page() {
     </section>`;
 }
 
+/** What a model can answer that sees none of the station's data. */
+const FIRST_QUESTIONS = [
+  ['查故障原因', '潜污泵频繁启停可能有哪些原因？按可能性排序，说明怎么逐一排查。'],
+  ['写巡检表', '给地铁站水泵房写一份每日巡检表：检查项、正常范围、异常时怎么办。'],
+  ['理交接班要点', '交接班时要说清楚哪些设备情况？给一份可以照着填的模板。'],
+  ['看懂系统', '用大白话解释 BAS、FAS、SCADA 各管什么、怎么配合。'],
+] as const;
+
 function empty() {
-  return html`<p class="empty">还没有对话。在下面问第一个问题，历史会自动存到服务端。</p>`;
+  const card = ([title, question]: (typeof FIRST_QUESTIONS)[number]) => html`
+    <button type="button" class="card" ?disabled=${state.sending} @click=${() => send(question)}>
+      <strong>${title}</strong><span>${question}</span>
+    </button>`;
+  return html`
+    <div class="first">
+      <p>还没有对话。在下面问第一个问题，历史会自动存到服务端。</p>
+      ${state.ready ? html`<div class="question-cards">${FIRST_QUESTIONS.map(card)}</div>` : nothing}
+    </div>`;
 }
 
 function bubble({ role, text, failed, unkept }: Bubble, at: number) {

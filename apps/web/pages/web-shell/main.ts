@@ -1,12 +1,13 @@
 import { html, nothing } from 'lit';
 import { endSession, leaveAsDeveloper } from '#contracts/market-people';
-import { mount } from '#kit';
+import { type IconName, icon, mount } from '#kit';
 import { $ } from '../client/dom.ts';
 import { printFrame } from '../client/print-frame.ts';
 
 interface Item {
   id: string;
   label: string;
+  drawing: IconName;
   target: string;
   /** Its page has little to show without the desktop client. */
   needsDesktop?: boolean;
@@ -16,15 +17,15 @@ interface Item {
 const market = document.querySelector<HTMLMetaElement>('meta[name="market"]')?.content ?? '/market/';
 
 const ITEMS: (Item | 'separator')[] = [
-  { id: 'chat', label: '新工作', target: '/web-chat.html' },
-  { id: 'market', label: '应用市场', target: new URL(market, location.href).href },
+  { id: 'chat', label: '新工作', drawing: 'chat', target: '/web-chat.html' },
+  { id: 'market', label: '应用市场', drawing: 'market', target: new URL(market, location.href).href },
   'separator',
-  { id: 'catalog', label: '数据目录', target: '/catalog.html' },
-  { id: 'apps', label: '我的应用', target: '/apps.html', needsDesktop: true },
-  { id: 'env', label: '我的算力', target: '/env.html' },
-  { id: 'selfcheck', label: '自检', target: '/selfcheck.html', needsDesktop: true },
-  { id: 'settings', label: '设置', target: '/settings.html', needsDesktop: true },
-  { id: 'model', label: '模型与密钥', target: '/model.html', needsDesktop: true },
+  { id: 'catalog', label: '数据目录', drawing: 'data', target: '/catalog.html' },
+  { id: 'apps', label: '我的应用', drawing: 'apps', target: '/apps.html', needsDesktop: true },
+  { id: 'env', label: '我的算力', drawing: 'compute', target: '/env.html' },
+  { id: 'selfcheck', label: '自检', drawing: 'check', target: '/selfcheck.html', needsDesktop: true },
+  { id: 'settings', label: '设置', drawing: 'gear', target: '/settings.html', needsDesktop: true },
+  { id: 'model', label: '模型与密钥', drawing: 'key', target: '/model.html', needsDesktop: true },
 ];
 
 const NEEDS_DESKTOP = '该页依赖本机能力，请在桌面客户端使用';
@@ -81,5 +82,5 @@ function press(item: Item): void {
 function button(item: Item) {
   return html`<button type="button" class="quiet ${item.needsDesktop ? 'faded' : ''}"
     title=${item.needsDesktop ? NEEDS_DESKTOP : nothing} aria-current=${item.id === current ? 'page' : 'false'}
-    @click=${() => press(item)}>${item.label}</button>`;
+    @click=${() => press(item)}>${icon(item.drawing)}${item.label}</button>`;
 }
