@@ -1,20 +1,20 @@
 import { html } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
-import { formDialog, orDash, toastFor } from '#kit';
+import { formDialog, toastFor } from '#kit';
 import { approveDataRequest, rejectDataRequest } from '../calls/keys.ts';
 import { whyNot } from '../calls/market.ts';
 import { NO_END } from '../shared/data-access.ts';
-import { type Decision, daysText } from './detail.ts';
+import { categoryText, type Decision, daysText, systemText } from './detail.ts';
 
 const toast = toastFor(4600);
 
 /** Asks before a request is decided, and for the reason of a rejection. `sent`: the market was asked, whatever came of it. */
 export async function askDecision(request: DataRequest, decision: Decision): Promise<{ done: boolean; sent: boolean }> {
-  const { id, system, category } = request;
+  const { id } = request;
   const approves = decision === 'approve';
   let sent = false;
   const text = approves
-    ? `通过后将向数据服务写入授权台账：子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」，只读，期限 ${daysText(request)}。授权立即生效并写审计。${NO_END}`
+    ? `通过后将向数据服务写入授权台账：子系统「${systemText(request)}」/ 数据类别「${categoryText(request)}」，只读，期限 ${daysText(request)}。授权立即生效并写审计。${NO_END}`
     : '驳回后不写授权台账，申请单状态变为「已驳回」，申请人需要重新提交。本操作会写审计。';
   const reason = {
     name: 'reason',

@@ -2,6 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import type { DataRequest } from '#contracts/data-service';
 import { exactTime, facts, orDash, statusTag, type Tone } from '#kit';
 import { NO_END } from '../shared/data-access.ts';
+import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../shared/labels.ts';
 
 export type Decision = 'approve' | 'reject';
 
@@ -15,6 +16,8 @@ const statusOf = (status: string): [Tone, string] =>
   Object.hasOwn(STATUS, status) ? STATUS[status]! : ['plain', status || '未知'];
 
 export const statusPill = ({ status }: DataRequest) => statusTag(...statusOf(status));
+export const systemText = ({ system }: DataRequest) => textOf(SYSTEM_NAME, system);
+export const categoryText = ({ category }: DataRequest) => textOf(DOMAIN_NAME, category);
 export const daysText = ({ days }: DataRequest) => `${days || '—'} 天`;
 
 /** All that is known of a request, and what can be done with it. */
@@ -28,8 +31,8 @@ export function detail(request: DataRequest, decide: (decision: Decision) => voi
       ['申请 KEY', request.requesterKeyId || request.keyId],
       ['目标应用', request.appId],
       ['环境', request.envId],
-      ['子系统', request.system],
-      ['数据类别', request.category],
+      ['子系统', systemText(request)],
+      ['数据类别', categoryText(request)],
       ['用途', request.purpose],
       ['期限', daysText(request)],
       ['进度', `${progress}%`],
@@ -46,9 +49,8 @@ export function detail(request: DataRequest, decide: (decision: Decision) => voi
 }
 
 function waiting(request: DataRequest, decide: (decision: Decision) => void): TemplateResult {
-  const { system, category } = request;
   return html`
-    <p class="notice">通过会写入数据服务授权台账（${orDash(system)} / ${orDash(category)}，只读，期限 ${daysText(request)}）；驳回不写台账，申请单将标记为已驳回。两种操作都写审计。${NO_END}</p>
+    <p class="notice">通过会写入数据服务授权台账（${systemText(request)} / ${categoryText(request)}，只读，期限 ${daysText(request)}）；驳回不写台账，申请单将标记为已驳回。两种操作都写审计。${NO_END}</p>
     <div class="row">
       <button type="button" class="primary" @click=${() => decide('approve')}>通过申请</button>
       <button type="button" class="danger" @click=${() => decide('reject')}>驳回申请</button>

@@ -115,6 +115,10 @@ function render(): TemplateResult {
       more: html`
         <a href="/market/keys/">应用 KEY</a>
         <a href="/market/console/">返回管理控制台</a>`,
+      person: state.name && [
+        html`<span class="cut">${state.name}</span>`,
+        html`<button type="button" class="small quiet" @click=${whileBusy(signOut)}>退出登录</button>`,
+      ],
     })}
     <main class="page">
       <header><h1>数据申请审批</h1><p class="hint">审批通过即写入数据服务授权台账；驳回不写台账</p></header>
@@ -151,6 +155,5 @@ function identity(name: string): TemplateResult {
     <section class="card page-head" aria-label="当前管理员">
       <div class="grow"><strong>已登录：${name}</strong><p class="hint">${HINT}</p></div>
       <span class="message ${tone}" role="status">${text}</span>
-      <button type="button" @click=${whileBusy(signOut)}>退出登录</button>
     </section>`;
 }

@@ -12,7 +12,7 @@ import {
   toast,
 } from '#kit';
 import { askDecision } from './decision.ts';
-import { type Decision, daysText, detail, statusPill } from './detail.ts';
+import { categoryText, type Decision, daysText, detail, statusPill, systemText } from './detail.ts';
 
 interface Source {
   load: (signal: AbortSignal) => Promise<TableAnswer<DataRequest>>;
@@ -34,8 +34,8 @@ export function requestTable({ load, mayRead }: Source): DataTable<DataRequest> 
         cell: ({ id, at }) => html`${id}<div class="hint">${exactTime(at)}</div>`,
       },
       { title: '申请人', value: ({ requester }) => requester },
-      { title: '子系统', value: ({ system }) => system },
-      { title: '数据类别', value: ({ category }) => category },
+      { title: '子系统', value: systemText },
+      { title: '数据类别', value: categoryText },
       {
         title: '用途·期限',
         class: 'long',

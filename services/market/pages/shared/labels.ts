@@ -115,7 +115,7 @@ export const keyKindLabel = (kind: string | null | undefined) => textOf(KEY_KIND
 export const TAG_TONE: Record<TagColor, string> = {
   teal: 'accent',
   blue: 'info',
-  green: 'ok',
+  green: 'green',
   amber: 'warn',
   violet: 'violet',
   gray: 'plain',

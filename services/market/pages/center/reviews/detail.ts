@@ -59,10 +59,12 @@ function decision({ appId, version }: ReviewDetail, load: () => Promise<void>): 
   return keyed(
     place,
     html`
-      <label class="field">审核意见<textarea rows="3" placeholder="审核意见（驳回必填）"></textarea></label>
-      <p class="row links">
-        ${button('驳回', 'reject', 'danger')} ${button('通过并发布', 'approve', 'primary')}
-      </p>`,
+      <div class="decision">
+        <label class="field">审核意见<textarea rows="2" placeholder="审核意见（驳回必填）"></textarea></label>
+        <p class="row links">
+          ${button('通过并发布', 'approve', 'primary')} ${button('驳回', 'reject', 'danger')}
+        </p>
+      </div>`,
   );
 }
 

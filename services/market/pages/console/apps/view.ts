@@ -55,8 +55,8 @@ export function pageApps(): View {
     empty: () => (appFilterQuery({ ...filter, sort: '' }) ? noMatch() : noApps()),
     unmatched: noMatch,
     columns: [
-      { title: '应用', class: 'long', cell: nameCell },
-      { title: '开发者', class: 'slim', cell: ownerCell },
+      { title: '应用', class: 'rest', cell: nameCell },
+      { title: '开发者', cell: ownerCell },
       { title: '当前版本', cell: versionCell },
       { title: '状态', cell: latestStatusCell },
       { title: '分类', cell: ({ category }) => category?.name || '其他' },
@@ -101,12 +101,17 @@ const noApps = () =>
   });
 
 const nameCell = ({ appId, name, featured, type, typeLabel, description }: AdminAppRow): TemplateResult => html`
-  <b>${name || appId}</b> ${featured ? pill('recommend', '推荐') : nothing} ${typeBadge(type, typeLabel)}
-  <div class="hint"><code>${appId}</code></div>
-  <div class="hint two-lines" title=${description}>${orDash(description)}</div>`;
+  <div class="row">
+    <b class="cut" title=${name}>${name || appId}</b> <code class="hint cut">${appId}</code>
+    ${featured ? pill('recommend', '推荐') : nothing} ${typeBadge(type, typeLabel)}
+  </div>
+  <div class="hint cut" title=${description}>${orDash(description)}</div>`;
 
 const ownerCell = ({ owner }: AdminAppRow) =>
-  owner ? html`${owner.name}<div class="hint">${owner.email}</div>` : html`<span class="muted">平台代传</span>`;
+  owner
+    ? html`<div class="cut" title=${owner.email}>${owner.name}</div>
+        ${owner.name === owner.email ? nothing : html`<div class="hint cut">${owner.email}</div>`}`
+    : html`<span class="muted">平台代传</span>`;
 
 const versionCell = ({ publishedVersion, latestVersion }: AdminAppRow): TemplateResult => html`
   ${publishedVersion ? `v${publishedVersion}` : '未上架'}

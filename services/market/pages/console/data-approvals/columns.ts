@@ -2,6 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { type Column, dayAndTime, orDash, twoLines, whileBusy } from '#kit';
+import { dayOverTime } from '../../shared/blocks.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { requestStatusPill } from '../../shared/pills.ts';
@@ -11,8 +12,11 @@ import { approveDataRequest, rejectDataRequest } from './decisions.ts';
 type Asked = AppKeyRequest | DataRequest;
 type Reload = () => Promise<void>;
 
-const ID = { title: '申请', class: 'code slim', cell: ({ id }: Asked) => id };
-const REQUESTER = { title: '申请人', class: 'slim', cell: ({ requester }: Asked) => orDash(requester) };
+const ID = { title: '申请', class: 'code', cell: ({ id }: Asked) => html`<div class="cut id" title=${id}>${id}</div>` };
+const REQUESTER = {
+  title: '申请人',
+  cell: ({ requester }: Asked) => html`<div class="cut" title=${requester}>${orDash(requester)}</div>`,
+};
 const STATUS = { title: '状态', cell: ({ status }: Asked) => requestStatusPill(status) };
 
 /** What developers ask for on behalf of their apps. */
@@ -28,7 +32,7 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
   },
   { title: '期限', cell: ({ days }) => `${days || 365} 天` },
   STATUS,
-  { title: '时间', cell: ({ createdAt }) => dayAndTime(createdAt) },
+  { title: '时间', cell: ({ createdAt }) => dayOverTime(createdAt) },
   {
     title: '操作',
     class: 'actions',
@@ -42,8 +46,8 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
 
 export const keyRequestDecisions = (request: AppKeyRequest, load: Reload): TemplateResult =>
   decisions(
-    () => rejectAppKeyRequest(request),
     () => approveAppKeyRequest(request),
+    () => rejectAppKeyRequest(request),
     load,
   );
 
@@ -71,20 +75,20 @@ export const userColumns = (load: Reload): Column<DataRequest>[] => [
     cell(request) {
       if (request.status !== 'pending') return '—';
       return decisions(
-        () => rejectDataRequest(request),
         () => approveDataRequest(request),
+        () => rejectDataRequest(request),
         load,
       );
     },
   },
 ];
 
-function decisions(reject: () => Promise<boolean>, approve: () => Promise<boolean>, load: Reload): TemplateResult {
+function decisions(approve: () => Promise<boolean>, reject: () => Promise<boolean>, load: Reload): TemplateResult {
   const act = (work: () => Promise<boolean>) =>
     whileBusy(async () => {
       if (await work()) await load();
     });
   return html`
-    <button type="button" class="small danger" @click=${act(reject)}>驳回</button>
-    <button type="button" class="small" @click=${act(approve)}>通过</button>`;
+    <button type="button" class="small" @click=${act(approve)}>通过</button>
+    <button type="button" class="small danger" @click=${act(reject)}>驳回</button>`;
 }

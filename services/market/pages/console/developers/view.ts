@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import type { Developer } from '#contracts/market-people';
 import { dataTable, dayAndTime, orDash, pageState, type View } from '#kit';
 import { known, noteWaiting } from '../known.ts';
@@ -51,10 +51,11 @@ export function pageDevs(): View {
     columns: [
       {
         title: '开发者',
-        class: 'long',
+        class: 'rest',
         value: ({ name, email, phone }) => `${name} ${email} ${phone}`,
         cell: ({ name, email, phone }) => html`
-          ${name || email}<div class="hint">${email}</div><div class="hint">${phone || '无手机号'}</div>`,
+          <div class="row"><b class="cut">${name || email}</b> <span class="hint">${phone || '无手机号'}</span></div>
+          ${name && name !== email ? html`<div class="hint cut" title=${email}>${email}</div>` : nothing}`,
       },
       { title: '状态', cell: ({ status }) => personStatusPill(status) },
       { title: '额度（已用 / 总额）', cell: usage },

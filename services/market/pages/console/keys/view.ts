@@ -67,8 +67,8 @@ export function pageKeys(): View {
     unmatched: () => pageState({ state: 'empty', text: '当前筛选没有匹配的 KEY', more: '清除筛选条件后重试' }),
     columns: [
       { title: 'KEY', cell: (key) => keyCell(key, fingerprints.get(key.keyId)) },
-      { title: '应用', class: 'slim', cell: (key) => appCell(key, appOf(key)) },
-      { title: '开发者', class: 'slim', cell: ownerOf },
+      { title: '应用', cell: (key) => appCell(key, appOf(key)) },
+      { title: '开发者', cell: (key) => html`<div class="cut" title=${ownerOf(key)}>${ownerOf(key)}</div>` },
       { title: '类型', cell: ({ kind }) => keyKindLabel(kind) },
       { title: '数据范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
       { title: '状态', cell: keyStatusPill },
@@ -147,4 +147,4 @@ const keyCell = ({ keyId, mask }: AppKeyRecord, fingerprint = '—'): TemplateRe
   <div class="hint">指纹 <code>${fingerprint}</code></div>`;
 
 const appCell = ({ appId }: AppKeyRecord, app: AdminAppRow | undefined): TemplateResult =>
-  html`${app?.name || appId}<div class="hint">${orDash(appId)}</div>`;
+  html`<div class="cut" title=${app?.name ?? ''}>${app?.name || appId}</div><div class="hint cut">${orDash(appId)}</div>`;

@@ -62,10 +62,10 @@ export function openReviewModal(appId: string, version: string): Promise<boolean
       foot: () => html`
         <p class="grow ${desk.sending ? 'hint' : 'fault'}" role="status">${desk.message}</p>
         <button type="button" @click=${() => shown.close()}>关闭</button>
-        <button type="button" class="danger" ?disabled=${!desk.checks} aria-busy=${desk.sending === 'reject'}
-          @click=${sendBack}>驳回退回开发版</button>
         <button type="button" class="primary ${isLacking(desk, confirmation) ? 'locked' : ''}" ?disabled=${!desk.checks}
-          aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>`,
+          aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>
+        <button type="button" class="danger" ?disabled=${!desk.checks} aria-busy=${desk.sending === 'reject'}
+          @click=${sendBack}>驳回退回开发版</button>`,
       onClose: () => void Promise.resolve(deciding).then(() => resolve(isDecided)),
     });
     void desk.examine();

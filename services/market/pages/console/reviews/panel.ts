@@ -81,18 +81,19 @@ function decision(row: ReviewQueueRow, desk: Desk): TemplateResult {
     const box = (currentTarget as HTMLElement).closest('.part')!.querySelector('textarea')!;
     if (!desk.comment.trim()) box.focus();
   };
-  return card({
+  const shown = card({
     title: '审核意见 / 审批',
     hint: '驳回必填意见',
     content: html`
       <label class="field">审核意见
-        <textarea rows="3" placeholder="例如：能力说明与数据范围不一致，请补充" .value=${live(desk.comment)}
+        <textarea rows="2" placeholder="例如：能力说明与数据范围不一致，请补充" .value=${live(desk.comment)}
           @input=${type}></textarea>
       </label>
       <p class="row links">
-        <span class="grow ${desk.sending ? 'hint' : 'fault'}" role="status">${desk.message}</span>
-        <button type="button" class="danger" aria-busy=${desk.sending === 'reject'} @click=${sendBack}>驳回退回开发版</button>
         <button type="button" class="primary" aria-busy=${desk.sending === 'approve'} @click=${publish}>通过并发布</button>
+        <button type="button" class="danger" aria-busy=${desk.sending === 'reject'} @click=${sendBack}>驳回退回开发版</button>
+        <span class="grow ${desk.sending ? 'hint' : 'fault'}" role="status">${desk.message}</span>
       </p>`,
   });
+  return html`<div class="decision">${shown}</div>`;
 }

@@ -35,21 +35,24 @@ export function pageUsers(): View {
     columns: [
       {
         title: '使用者',
-        class: 'slim',
+        class: 'rest',
         value: ({ name, username, email }) => name || username || email,
         cell: ({ name, username, email, phone }) => html`
-          ${name || username || email}
-          <div class="hint">${username || '—'} · ${email}</div>
-          <div class="hint">${phone || '无手机号'}</div>`,
+          <div class="row"><b class="cut">${name || username || email}</b> <span class="hint">${phone || '无手机号'}</span></div>
+          <div class="hint cut" title=${email}>${username || '—'} · ${email}</div>`,
       },
       {
         title: '角色',
-        class: 'slim',
         cell: (user) => html`${rolePill(user.role, user.builtin)} ${requestedDevPill(user)}`,
       },
       { title: '状态', value: ({ status }) => ORDER.indexOf(status), cell: ({ status }) => personStatusPill(status) },
       { title: '审批结果', class: 'slim', cell: approvalProgress },
-      { title: '服务权限', class: 'slim', cell: ({ services }) => servicesInline(services) },
+      {
+        title: '服务权限',
+        class: 'rights',
+        cell: ({ services }) =>
+          html`<div class="two-lines" title=${servicesInline(services)}>${servicesInline(services)}</div>`,
+      },
       {
         title: '可用应用',
         cell: ({ appIds }) => (appIds.length ? appChips(appIds, people.value?.apps ?? []) : '无'),
