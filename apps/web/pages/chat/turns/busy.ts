@@ -40,6 +40,7 @@ function setComposerBusy(busy: boolean): void {
   showProgress(look.hint);
   const send = $('send');
   if (send) Object.assign(send, { title: look.send, ariaLabel: look.send });
+  send?.classList.toggle('primary', !busy); // one of the two is the strong one
   const stop = $('stop');
   if (stop) stop.hidden = !busy;
   renderQueue(); // it says what happens to the next item
