@@ -12,7 +12,7 @@ interface FrameHooks {
 
 /** What the frame was told to show: a view, `help` or `about`. */
 let shown = '';
-/** It is a new chat: the cursor belongs into its message box, unless the user has gone elsewhere. */
+/** The client begins with it, or it is a new chat: the cursor belongs into its message box, unless it is in use. */
 let toWrite = false;
 /** The frame had the focus. Keys pressed while its next page loads would be lost there, so it waits outside. */
 let toReturn = false;

@@ -42,7 +42,7 @@ export function go(name: string, initial = false): void {
   shown.view = name;
   if (shown.loaded !== name) {
     const session = name === 'chat' && shown.session ? `&session=${encodeURIComponent(shown.session)}` : '';
-    load(pageOf(name) + session, name);
+    load(pageOf(name) + session, name, name === 'chat' && window.parent === window); // another system's page keeps its focus
   }
   writeTitle();
   changed();
