@@ -64,12 +64,14 @@ function systemHtml(row: CatalogSystemRow, share: number | undefined): TemplateR
   const { name, code, state, devices, points } = row;
   const isOn = state === 'connected';
   return html`<li>
-    <div class="row"><b class="grow cut" title=${name || code}>${name || code}</b>${statusTag(isOn ? 'ok' : 'plain', isOn ? '在线' : '未连接')}</div>
+    <div class="row">
+      <b class="cut" title=${name || code}>${name || code}</b>${statusTag(isOn ? 'ok' : 'plain', isOn ? '在线' : '未连接')}
+      <button type="button" class="link" @click=${() => goToPage('catalog')}>在数据目录查看</button>
+    </div>
     <div class="hint">
       ${devices || 0} 台设备 · ${points || (devices ? '—' : 0)} 个点位${share === undefined ? nothing : ` · 覆盖 ${share}%`}
     </div>
     ${share === undefined ? nothing : barHtml(share)}
-    <button type="button" class="link" @click=${() => goToPage('catalog')}>在数据目录查看</button>
   </li>`;
 }
 
