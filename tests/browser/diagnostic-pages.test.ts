@@ -24,6 +24,7 @@ test('the usage page adds up tokens by day and by model', async (t) => {
   assert.deepEqual(await page.locator('.stat-tiles strong').allInnerTexts(), ['0', '2.50M', '2.50', '357.1k']);
   const bars = page.locator('.bars > span');
   assert.equal(await bars.count(), 7);
+  assert.equal(await page.locator('.bars .none').count(), 6, 'days without use draw nothing');
   assert.match((await bars.last().getAttribute('data-tip'))!, / · 2.50M tok · 0 次$/);
   assert.deepEqual(await page.locator('tbody td:first-child').allInnerTexts(), ['<b>large</b>', 'station-7b']);
 

@@ -36,9 +36,10 @@ test('a capability is tried out with a key that the page keeps, and the audit sh
   await page.getByPlaceholder(`已保存（${key.slice(0, 12)}…），重新输入可替换`).waitFor();
   assert.equal(await page.locator('#key').inputValue(), '');
 
-  // Inside the frame the key's field is hidden, and the kept key serves.
+  // Inside the frame nothing is left of the head but its title for those who listen, and the kept key serves.
   await page.goto(client.page('shell.html?view=cap'));
   const framed = page.frameLocator('#frame');
+  await framed.getByRole('heading', { name: '能力调测' }).waitFor();
   assert.equal(await framed.locator('#key').isVisible(), false);
   await framed.getByRole('button', { name: 'device.list' }).click();
   await framed.locator('#params').fill('');
