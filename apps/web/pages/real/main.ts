@@ -4,7 +4,8 @@ import { repeat } from 'lit/directives/repeat.js';
 import type { EngineDevice, EngineProperty } from '#contracts/capability';
 import { clockSeconds, failureText, latest, mount, orDash, pageState, type Reply, statusTag } from '#kit';
 import { $, badge } from '../client/index.ts';
-import { listDevices, readProperties, readSimulated } from '../data/station/devices.ts';
+import { readSimulated } from '../data/station/devices.ts';
+import { listDevices, readProperties } from './capabilities.ts';
 
 type Device = Pick<EngineDevice, 'deviceCode' | 'deviceName' | 'online'>;
 type Value = Pick<EngineProperty, 'code' | 'value'> & Partial<EngineProperty>;
