@@ -260,7 +260,7 @@ test('a quote and the session’s skills go with the message', async (t) => {
   await page.locator('.msg.user .msg-quote').nth(1).press('Enter');
   await client.gateway.kill();
   await say(page, '还在吗');
-  await page.getByText('连接中断：网关不可达').waitFor();
+  await page.locator('.meta').getByText('连接中断：网关不可达').waitFor();
   assert.match(await bar.innerText(), /引用：哪两台/, 'the message never left');
   await page.click('#quoteClose');
   assert.equal(await bar.isVisible(), false);

@@ -66,7 +66,7 @@ test('a turn outlives its connection, and its bubble goes on where it was', asyn
   await answers(page).getByText('开始').waitFor();
   await page.route('**/cancel', (route) => route.abort());
   await page.click('#stop');
-  await page.getByText('✗ 没能停止').waitFor();
+  await page.locator('.meta').getByText('✗ 没能停止').waitFor();
 });
 
 test('a turn that went down with the gateway can be asked again', async (t) => {

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { tempDir } from '../support.ts';
+import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { say, status } from './chat-page.ts';
+import { answers, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
 
 test('an open preview stays with its file when the turn ends and numbers its files anew', async (t) => {
@@ -36,3 +36,43 @@ test('a failure that no words are known for keeps its reason until the page is l
   const kept = await page.evaluate(() => Object.values(localStorage).join());
   assert.ok(kept.includes('执行失败：exit_1') && !kept.includes('the disk is full'), kept);
 });
+
+test('an answer is read aloud once, when it is whole, and a loaded conversation is not', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await page.addInitScript(noteWhatIsRead);
+  await page.reload();
+  await page.locator('.empty-state').waitFor();
+  await page.evaluate('read.length = 0');
+  const read = () => page.evaluate<string[]>('read');
+  await say(page, '水泵？', [{ text: '泵在运行。', times: 20 }, { held: 'half' }, { text: '都好。', times: 20 }]);
+  await answers(page).getByText('泵在运行。').waitFor();
+  assert.deepEqual(await read(), []);
+  client.model.release('half');
+  await until('the answer', async () => (await read()).length > 0);
+  await say(page, '风机？', { error: 401 });
+  await until('the failure', async () => (await read()).length > 1);
+  const why = await page.locator('.msg.bot .meta').last().innerText();
+  assert.deepEqual(await read(), ['泵在运行。'.repeat(20) + '都好。'.repeat(20), why]);
+
+  await page.reload();
+  await page.locator('.history-divider').waitFor();
+  assert.ok(!(await read()).join().includes('泵在运行'));
+});
+
+/** Notes in `read` what a screen reader says of the conversation by itself, and what the page has it say. */
+function noteWhatIsRead(): void {
+  const read: string[] = [];
+  Reflect.set(globalThis, 'read', read);
+  const watcher = new MutationObserver((changes) => {
+    for (const { target, addedNodes } of changes) {
+      for (const node of target instanceof Text ? [target] : addedNodes) {
+        const element = node instanceof Element ? node : node.parentElement;
+        const region = element?.closest('[aria-live], [role="log"], [role="status"]');
+        const text = node.textContent?.trim();
+        if (text && region?.matches('#msgs, .unseen')) read.push(text);
+      }
+    }
+  });
+  watcher.observe(document, { subtree: true, childList: true, characterData: true });
+}

@@ -1,6 +1,6 @@
 import { cutPoints } from '#common/text';
 import type { TurnRequest } from '#contracts/chat';
-import { $, type Bubble, bubbleOf } from '../messages/index.ts';
+import { $, type Bubble, bubbleOf, messageTextOf } from '../messages/index.ts';
 
 // The message that the next question is about: the model gets it as context, the conversation doesn't repeat it.
 
@@ -59,16 +59,6 @@ export function restoreQuote(text: unknown, role: unknown): boolean {
 /** What a message takes along. */
 export function quotePayload(): { quote?: string; quoteRole?: QuoteRole } {
   return hasQuote() ? { quote: quote.text, quoteRole: quote.role } : {};
-}
-
-/** What a bubble says, as it is laid out, without what stands above its code blocks. */
-export function messageTextOf({ element }: Bubble): string {
-  const body = element.querySelector<HTMLElement>('.plan-body, .body') ?? element;
-  const heads = body.querySelectorAll<HTMLElement>('.code-head');
-  for (const head of heads) head.hidden = true; // for this moment only, in which nothing is painted
-  const text = body.innerText.trim();
-  for (const head of heads) head.hidden = false;
-  return text;
 }
 
 export function roleOf({ role }: Bubble): QuoteRole {

@@ -1,3 +1,4 @@
+import { sayAloud } from '#kit';
 import type { MessageAttachment } from '../records.ts';
 import type { ApprovalCard } from './approval/approval-records.ts';
 import type { ArtifactCard } from './artifacts/artifact-records.ts';
@@ -60,11 +61,24 @@ export interface Bubble {
 /** The conversation, in its order. */
 export const bubbles: Bubble[] = [];
 
-/** Changes a message and draws it anew where that makes a difference. */
+/** Changes a message and draws it anew where that makes a difference. An answer is read aloud once, when it ends. */
 export function change(bubble: Bubble, changes: Partial<Bubble>): void {
   const isNews = Object.entries(changes).some(([name, value]) => bubble[name as keyof Bubble] !== value);
+  const wasRunning = bubble.status === 'running';
   Object.assign(bubble, changes);
   if (isNews) bubble.draw();
+  if (!wasRunning || bubble.status === 'running') return;
+  sayAloud(bubble.status === 'ok' ? messageTextOf(bubble) : bubble.meta);
+}
+
+/** What a bubble says, as it is laid out, without what stands above its code blocks. */
+export function messageTextOf({ element }: Bubble): string {
+  const body = element.querySelector<HTMLElement>('.plan-body, .body') ?? element;
+  const heads = body.querySelectorAll<HTMLElement>('.code-head');
+  for (const head of heads) head.hidden = true; // for this moment only, in which nothing is painted
+  const text = body.innerText.trim();
+  for (const head of heads) head.hidden = false;
+  return text;
 }
 
 export function appendBubble(bubble: Bubble): void {

@@ -14,6 +14,7 @@ export {
   byElement,
   change,
   clearBubbles,
+  messageTextOf,
   prependBubbles,
   removeBubble,
 } from './bubble.ts';

@@ -1,5 +1,4 @@
-import { messageTextOf } from '../composer/chat-quote.ts';
-import { bubbleOf, copy } from '../messages/index.ts';
+import { bubbleOf, copy, messageTextOf } from '../messages/index.ts';
 
 const CONFIRM_MS = 1500;
 

@@ -1,4 +1,5 @@
 import type { AskLogEntry, JobSnapshot } from '#contracts/chat';
+import { sayAloud } from '#kit';
 import { askNoted, askSeen } from '../chat-state.ts';
 import {
   approvalsFromSteps,
@@ -93,7 +94,7 @@ export class RunView {
   addSteps(...events: TimelineEvent[]): void {
     this.events.push(...events);
     changeRun(this.bubble, { steps: this.steps() });
-    mergeApprovals(this.bubble, approvalsFromSteps(events));
+    if (mergeApprovals(this.bubble, approvalsFromSteps(events))) sayAloud('需要审批');
   }
 
   private steps() {

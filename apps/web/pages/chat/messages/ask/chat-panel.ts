@@ -1,4 +1,5 @@
 import type { AskAnswer, AskDoneEvent, AskQuestion } from '#contracts/chat';
+import { sayAloud } from '#kit';
 import { answerQuestion, skipQuestion } from '../../../data/chat/chat.ts';
 import { askNoted, askSeen, S } from '../../chat-state.ts';
 import { $ } from '../conversation.ts';
@@ -33,6 +34,7 @@ export function openAskPanel(asked: Partial<AskQuestion>, jobId = S.activeJobId)
     onSkip: () => skipAsk(jobId, question),
   });
   panel = { jobId, controller };
+  sayAloud(`需要你确认：${question.question}`);
 }
 
 export function closeAskPanel(): void {
