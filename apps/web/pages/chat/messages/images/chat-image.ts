@@ -15,10 +15,11 @@ export function openLightbox(address: string, alt: string): void {
     menu = at;
     view.update();
   };
-  const buttons = () =>
-    IMAGE_ACTIONS.map(
-      ([action, label]) => html`<button type="button" @click=${(event: Event) => act(event, action)}>${label}</button>`,
-    );
+  const buttons = (role?: 'menuitem') =>
+    IMAGE_ACTIONS.map(([action, label]) => {
+      const click = (event: Event) => act(event, action);
+      return html`<button type="button" role=${role ?? nothing} @click=${click}>${label}</button>`;
+    });
   const act = (event: Event, action: string) => {
     event.stopPropagation();
     showMenu();
@@ -38,7 +39,7 @@ export function openLightbox(address: string, alt: string): void {
     content: () => html`
       <img src=${address} alt=${alt} @contextmenu=${openMenu}>
       <div class="lightbox-tools" @click=${(event: Event) => event.stopPropagation()}>${buttons()}</div>
-      ${menu ? menuHtml(menu, buttons()) : nothing}
+      ${menu ? menuHtml(menu, buttons('menuitem')) : nothing}
       <p>右键图片可复制 / 下载 / 另存为 / 在文件夹显示 · 点击空白处关闭</p>`,
   });
   view.element.addEventListener('click', view.close);
@@ -54,6 +55,7 @@ function menuHtml({ x, y }: { x: number; y: number }, entries: TemplateResult[])
   return html`<div
     class="lightbox-menu"
     role="menu"
+    aria-label="图片"
     style="left: ${x}px; top: ${y}px"
     @click=${(event: Event) => event.stopPropagation()}
   >${entries}</div>`;
