@@ -8,7 +8,7 @@ export interface Section {
   count?: () => number;
 }
 
-/** What came of an action, to be read at leisure. */
-export function outputBox(text: string): TemplateResult | typeof nothing {
-  return text ? html`<pre class="output" role="status" tabindex="0">${text}</pre>` : nothing;
+/** What came of an action, to be read at leisure. `isFault`: somebody has to see to it. */
+export function outputBox(text: string, isFault = false): TemplateResult | typeof nothing {
+  return text ? html`<pre class="output ${isFault ? 'fault' : ''}" role="status" tabindex="0">${text}</pre>` : nothing;
 }

@@ -12,6 +12,7 @@ const TONES: Record<AuditOutcome, Tone> = { success: 'ok', denied: 'bad', approv
 
 export function auditLog(redraw: () => void): Section {
   let output = '';
+  let isSound = true;
   const entries = list<AuditEntry>({
     label: '能力审计',
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
@@ -31,7 +32,12 @@ export function auditLog(redraw: () => void): Section {
     empty: '没有记录',
   });
   async function verify(): Promise<void> {
-    output = await askData(verifyAudit).then(verdict, (fault) => `校验失败：${fault.message}`);
+    try {
+      const found = await askData(verifyAudit);
+      [output, isSound] = [verdict(found), found.ok];
+    } catch (fault) {
+      [output, isSound] = [`校验失败：${(fault as Error).message}`, false];
+    }
     redraw();
   }
   return {
@@ -44,7 +50,7 @@ export function auditLog(redraw: () => void): Section {
           <button type="button" @click=${whileBusy(() => attempt('', entries.load))}>刷新</button>
           <button type="button" @click=${whileBusy(() => saveExport('audit'))}>导出 CSV</button>
           <button type="button" @click=${whileBusy(verify)}>校验完整性</button>`,
-        content: html`${entries.element}${outputBox(output)}`,
+        content: html`${entries.element}${outputBox(output, !isSound)}`,
       }),
   };
 }

@@ -10,6 +10,7 @@ import { outputBox, type Section } from '../section.ts';
 /** Writes that apps and agents asked for. Each is carried out once, when somebody here agrees. */
 export function heldWrites(redraw: () => void): Section {
   let output = '';
+  let hasFailed = false;
   const writes = list<HeldWrite>({
     label: '写操作审批',
     key: ({ id }) => id,
@@ -51,11 +52,13 @@ export function heldWrites(redraw: () => void): Section {
   const load = () => writes.load().finally(redraw);
 
   async function approve({ id }: HeldWrite): Promise<void> {
+    hasFailed = false;
     try {
       const { result } = await askData(approveWrite, { id }, { comment: '管理台批准' });
       output = `已执行：${JSON.stringify(result, null, 2)}`;
     } catch (fault) {
       output = `失败：${(fault as Error).message}`;
+      hasFailed = true;
       return redraw();
     }
     redraw();
@@ -64,6 +67,7 @@ export function heldWrites(redraw: () => void): Section {
   async function reject({ id, deviceCode, names }: HeldWrite): Promise<void> {
     const comment = await askReason({ title: '驳回写操作', target: '驳回后本次写操作不会执行。' });
     if (!comment) return;
+    hasFailed = false;
     output = ''; // what came of another write would be taken for what came of this one
     redraw();
     await attempt('驳回失败：', async () => {
@@ -81,7 +85,7 @@ export function heldWrites(redraw: () => void): Section {
         title: '写操作审批',
         hint: '批准即执行一次；驳回必须写意见。',
         tools: html`<button type="button" @click=${whileBusy(() => attempt('', load))}>刷新</button>`,
-        content: html`${writes.element}${outputBox(output)}`,
+        content: html`${writes.element}${outputBox(output, hasFailed)}`,
       }),
   };
 }
