@@ -23,7 +23,7 @@ export function keyLedger(redraw: () => void): Section {
     },
     columns: [
       { title: 'keyId', value: ({ keyId }) => keyId, class: 'code' },
-      { title: '应用', value: ({ appId }) => appId },
+      { title: '应用', value: ({ appId }) => appId, class: 'address' },
       {
         title: '状态',
         value: ({ status }) => status,
