@@ -239,12 +239,29 @@ test('a browser that is too old says which version the page needs', async (t) =>
   await page.getByText('这个浏览器太旧，打不开本页。请更新到 Edge / Chrome 114、Firefox 128 或更新的版本。').waitFor();
 });
 
+test('the bar says where one is and leads elsewhere, and of a long list the list alone scrolls', async (t) => {
+  const { page } = await openConsole(t, '?column#/pumps');
+  await rows(page).first().waitFor();
+  const bar = page.getByRole('banner');
+  await bar.getByRole('img', { name: 'Dorvane' }).waitFor();
+  assert.match(
+    await bar.innerText(),
+    /^泵房值守台\s+三号线 · 运行与检修\s+环境 dev-gz\s+市场控制台 ↗\s+数据资产审批 ↗\s+版本发布台 ↗\s+李工.*\s+退出登录$/,
+  );
+  const scrolling = await page.evaluate(() =>
+    [...document.querySelectorAll('body, main *')]
+      .filter((one) => one.scrollHeight > one.clientHeight + 1 && getComputedStyle(one).overflowY === 'auto')
+      .map(({ className }) => className),
+  );
+  assert.deepEqual(scrolling, ['frame']);
+});
+
 test('on a narrow screen the page never scrolls sideways, and every action is in reach', async (t) => {
   const { page } = await openConsole(t, '?column#/pumps');
   await page.setViewportSize({ width: 900, height: 700 });
   await rows(page).first().waitFor();
   for (const view of ['概览', '版本', '潜污泵']) {
-    await page.getByRole('link', { name: view }).click();
+    await page.getByRole('navigation').getByRole('link', { name: view }).click();
     await page.locator('section:focus').waitFor();
     const over = 'document.activeElement.scrollWidth - document.activeElement.clientWidth';
     assert.deepEqual(await page.evaluate(`[${over}, document.documentElement.scrollWidth]`), [0, 900], view);

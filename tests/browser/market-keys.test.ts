@@ -89,6 +89,9 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   const [wish, taken] = [await ask('查看泵房水位'), await ask('再看一次')];
   const page = await openConsole(t, started, 'data');
   await says(page, '待审批 5 条（应用级 3 / 用户级 2）');
+  for (const one of [/pump-b/, /再看一次/]) {
+    assert.deepEqual(await row(page, one).getByRole('button').allInnerTexts(), ['通过', '驳回']); // as everywhere
+  }
 
   await decide(second.id, 'reject', { reason: '重复申请' });
   await button(row(page, /pump-b/), '通过').click();

@@ -83,6 +83,8 @@ test('a version goes back with a comment, and nobody decides about one that wait
   await page.getByPlaceholder(/^搜索应用/).fill('v1.1.0');
   await page.getByRole('button', { name: /v1\.0\.0/ }).waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /v1\.1\.0/ }).click();
+  const { y = 800, height = 0 } = (await button(page, '驳回退回开发版').boundingBox()) ?? {};
+  assert.ok(y + height < 800, 'one has to scroll to decide');
   await button(page, '驳回退回开发版').click();
   await says(page, '驳回必须写意见');
   const comment = page.getByLabel('审核意见', { exact: true });

@@ -1,5 +1,5 @@
 // A console with one view for each kind of block. It is built and served by its test alone.
-import { consoleFrame } from '#kit';
+import { consoleFrame, otherConsoles } from '#kit';
 import { overview } from './overview.ts';
 import { pumps } from './pumps.ts';
 import { releases } from './releases.ts';
@@ -11,5 +11,6 @@ const frame = consoleFrame({
   session,
   navigation: new URLSearchParams(location.search).has('column') ? 'column' : 'row',
   views: () => [overview(), pumps(() => frame.redraw()), releases()],
-  bar: () => '环境 dev-gz',
+  environment: () => '环境 dev-gz',
+  ways: otherConsoles('/env/console/'),
 });
