@@ -42,7 +42,7 @@ export function environmentList(): Screen {
         cell: ({ appId, appVersion }) => twoLines(orDash(appId), appVersion),
       },
       { title: '端口', cell: () => '—' }, // no list of environments names them
-      { title: '', class: 'actions', cell: (vm) => (vm.envType ? nothing : typeButton(vm)) },
+      { title: '操作', class: 'actions', cell: (vm) => (vm.envType ? nothing : typeButton(vm)) },
     ],
     empty: () => empty('没有环境', '点右上「新建环境」'),
   });

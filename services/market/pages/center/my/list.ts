@@ -52,7 +52,7 @@ function appTable(label: string): DataTable<MyAppRow> {
       { title: '部署', cell: ({ states }) => deployBadge(states.deploy.state) },
       { title: '市场', cell: ({ states }) => listingBadge(states.listing.state) },
       { title: '下一步', cell: ({ nextAction }) => `下一步：${nextAction.label || '—'}` },
-      { title: '', class: 'actions', cell: ways },
+      { title: '操作', class: 'actions', cell: ways },
     ],
     empty: '没有',
   });

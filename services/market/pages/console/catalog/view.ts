@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit';
 import { confirm, dataTable, toast, type View, whileBusy } from '#kit';
 import { deleteCategory, deleteTag } from '../../calls/catalog.ts';
 import { whyNot } from '../../calls/market.ts';
-import { pill, tagChip } from '../../shared/pills.ts';
+import { tagChip } from '../../shared/pills.ts';
 import { card, head } from '../parts.ts';
 import { loadedCatalog } from './catalog.ts';
 import { type Category, openCategoryModal, openTagModal, type Tag } from './dialogs.ts';
@@ -38,7 +38,11 @@ export function pageCatalog(): View {
     empty: '还没有分类',
     columns: [
       { title: '标识', class: 'code', value: ({ id }) => id },
-      { title: '名称', value: ({ name }) => name },
+      {
+        title: '名称',
+        value: ({ name }) => name,
+        cell: ({ name, builtin }) => html`${name} ${builtin ? html`<span class="hint">内置</span>` : ''}`,
+      },
       { title: '排序', class: 'number', value: ({ order }) => order },
       {
         title: '应用数（已上架 / 总数）',
@@ -46,7 +50,6 @@ export function pageCatalog(): View {
         value: ({ appCount }) => appCount,
         cell: ({ publishedCount, appCount }) => `${publishedCount} / ${appCount}`,
       },
-      { title: '', cell: ({ builtin }) => (builtin ? pill('muted', '内置') : '') },
       {
         title: '操作',
         class: 'actions',

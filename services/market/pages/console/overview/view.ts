@@ -45,8 +45,8 @@ function figures(counts: Partial<AdminOverview['counts']>): TemplateResult {
   return statTiles([
     { label: '待审核版本', value: reviewVersions, note: '送审中，等待审核', waits: reviewVersions > 0 },
     { label: '已上架应用', value: publishedApps, note: '至少一个已发布版本' },
-    { label: '开发者', value: devs, note: `待批 ${pendingDevs} 位` },
-    { label: '使用者', value: users, note: `待批 ${pendingUsers} 位` },
+    { label: '开发者', value: devs, note: `待批 ${pendingDevs} 位`, waits: pendingDevs > 0 },
+    { label: '使用者', value: users, note: `待批 ${pendingUsers} 位`, waits: pendingUsers > 0 },
   ]);
 }
 

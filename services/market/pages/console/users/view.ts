@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit';
 import type { PersonStatus, PublicUser } from '#contracts/market-people';
-import { dataTable, dayAndTime, pageState, type View } from '#kit';
+import { dataTable, dayAndTime, pageState, twoLines, type View } from '#kit';
 import { requestedDevPill, rolePill, servicesInline } from '../../shared/pills.ts';
 import { known, noteWaiting } from '../known.ts';
 import { head, loaded } from '../parts.ts';
@@ -46,7 +46,7 @@ export function pageUsers(): View {
         cell: (user) => html`${rolePill(user.role, user.builtin)} ${requestedDevPill(user)}`,
       },
       { title: '状态', value: ({ status }) => ORDER.indexOf(status), cell: ({ status }) => personStatusPill(status) },
-      { title: '审批结果', class: 'slim', cell: approvalProgress },
+      { title: '审批结果', class: 'result', cell: approvalProgress },
       {
         title: '服务权限',
         class: 'rights',
@@ -92,7 +92,6 @@ export function pageUsers(): View {
 
 function approvalProgress({ status, decidedAt, decidedBy, rejectReason }: PublicUser): TemplateResult | string {
   if (status === 'rejected') return ['已驳回', decidedBy, rejectReason].filter(Boolean).join(' · ');
-  if (decidedAt)
-    return html`${decidedBy || '管理员'} · <span class="whole">${dayAndTime(decidedAt)} <span class="done">✓</span></span>`;
+  if (decidedAt) return twoLines(html`${dayAndTime(decidedAt)} <span class="done">✓</span>`, decidedBy || '管理员');
   return status === 'active' ? '已通过' : '待审批（一人通过即生效）';
 }
