@@ -113,7 +113,7 @@ export function planCardHtml(bubble: Bubble): TemplateResult | typeof nothing {
     }
     <div class="plan-body" ?hidden=${!open}>${guard([text], () => md(text))}</div>
     <div class="plan-actions" ?hidden=${state === 'executed'}>
-      ${state === 'cancelled' ? nothing : button('run', '按此执行', 'primary')}
+      ${state === 'cancelled' ? nothing : button('run', '按此执行', state === 'fresh' ? 'primary' : '')}
       ${state === 'replay' ? nothing : button('edit', '改一改')}
       ${state === 'fresh' ? button('cancel', '取消', 'quiet') : nothing}
     </div>
