@@ -41,7 +41,7 @@ function serviceForbiddenHtml({ title, lead, tip }: Texts): string {
     <meta charset="utf-8">
     <meta name="viewport" content="width=device-width">
     <title>${heading}</title>
-    <link rel="icon" href="/market/assets/mark-teal.png">
+    <link rel="icon" href="/market/assets/icon-tile.png">
     <link rel="stylesheet" href="/market/assets/css/tokens.css">
     <link rel="stylesheet" href="/market/assets/css/base.css">
     <link rel="stylesheet" href="/market/assets/css/entry.css">
