@@ -78,7 +78,7 @@ function row(entry: AuditEntry) {
     <td title=${at.toLocaleString('zh-CN')}>${clockSeconds(at)}</td>
     <td>${orDash(actor)}</td>
     <td>${appId}</td>
-    <td>${capabilityId}</td>
+    <td class="cut" title=${capabilityId}>${capabilityId}</td>
     <td class="cut" title=${deviceCode ?? ''}>${orDash(deviceCode)}</td>
     <td>${statusTag(TONES[outcome] ?? 'plain', outcome)}</td>
     <td class="long">${orDash(reason)}</td>

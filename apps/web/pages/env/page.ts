@@ -31,8 +31,7 @@ export function renderAll(): TemplateResult {
       <a class="back" href="./shell.html" target="_top">← 返回主界面</a>
       <h1>我的算力</h1>
       ${badge()}
-      <span class="grow"></span>
-      ${adminLink()} ${askButton()}
+      <span class="row">${adminLink()} ${askButton()}</span>
       <p class="about">
         你的应用运行在哪里、什么版本、是否健康
         <span class="hint">算力申请由环境管理员审批；通过后即可部署 dev / test / staging；对外正式环境仍在环境管理员后台发布</span>
