@@ -6,6 +6,7 @@ import path from 'node:path';
 import { after, type TestContext } from 'node:test';
 import { inflate } from '@sparticuz/chromium';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { barriersOn } from './accessibility.ts';
 
 let browser: Promise<Browser> | undefined;
 after(async () => (await browser)?.close());
@@ -22,7 +23,8 @@ const POLICED = /Content Security Policy|bad HTTP response code \(401\)/;
 
 /**
  * A page in a profile of its own, 1280×800 unless told otherwise. All pages of a test file share one browser. An error
- * that the page logs or lets go, or a script or style sheet that does not load, fails the test.
+ * that the page logs or lets go, a script or style sheet that does not load, or a page that keeps somebody out when the
+ * test ends, fails the test.
  */
 export async function openPage(t: TestContext, url: string, given: PageOptions = {}): Promise<Page> {
   const { firstRun, policed, ...options } = given;
@@ -49,8 +51,10 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     }
   });
   t.after(async () => {
-    await context.close();
-    assert.deepEqual(faults, [], 'the page reported errors');
+    const reported = [...faults]; // an app's frame may keep the checker out, and say so
+    const barriers = await Promise.all(context.pages().map(barriersOn)).finally(() => context.close());
+    assert.deepEqual(reported, [], 'the page reported errors');
+    assert.deepEqual(barriers.flat(), [], 'not everybody can use the page');
   });
   const page = await context.newPage();
   page.setDefaultTimeout(60_000); // a turn starts several programs, and other tests run beside this one

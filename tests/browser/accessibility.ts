@@ -1,0 +1,29 @@
+import axe, { type RunOptions } from 'axe-core';
+import type { Frame, Page } from 'playwright-core';
+
+const CHECKED: RunOptions = {
+  runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
+  rules: {
+    'label-content-name-mismatch': { enabled: false }, // some names are given, whatever stands beside them
+    'scrollable-region-focusable': { enabled: false }, // browsers let the keyboard scroll them by themselves
+  },
+  resultTypes: ['violations'],
+  iframes: false, // each is looked at by itself
+};
+/** The colours of an app's state are given. */
+const PASSED_OVER = { exclude: ['.dock-badge'] };
+
+/** What keeps people from a page as it stands now who listen to it, use the keyboard alone or see less. */
+export async function barriersOn(page: Page): Promise<string[]> {
+  await page.clock.resume(); // the checker needs time to pass
+  const found = await Promise.all(page.frames().map(barriersIn));
+  return found.flat();
+}
+
+async function barriersIn(frame: Frame): Promise<string[]> {
+  if (!(await frame.locator('link[href$="tokens.css"]').count())) return []; // an app's page is its maker's matter
+  await frame.evaluate(axe.source);
+  // In the page, `axe` is the one that was just put there.
+  const { violations } = await frame.evaluate(([where, what]) => axe.run(where, what), [PASSED_OVER, CHECKED] as const);
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ target, html }) => `${id}: ${target.join(' ')} ${html}`));
+}
