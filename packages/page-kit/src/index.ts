@@ -8,7 +8,7 @@ export { type Tab, tabs } from './blocks/tabs.ts';
 export { pageHead, titled, twoLines } from './blocks/titled.ts';
 export { whileBusy } from './blocks/while-busy.ts';
 export { type Address, goTo, noteInAddress, readAddress } from './console/address.ts';
-export { type Bar, consoleBar, LOGO, otherConsoles, type ViewLink } from './console/bar.ts';
+export { type Bar, consoleBar, LOGO, otherConsoles, type ViewLink, wayTo } from './console/bar.ts';
 export { type ConsoleFrame, type ConsoleOptions, consoleFrame } from './console/frame.ts';
 export { consoleSession, type Person, type Session, type SessionOptions, type SignIn } from './console/session.ts';
 export type { View } from './console/views.ts';

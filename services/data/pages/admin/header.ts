@@ -1,13 +1,13 @@
-import { html, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import { type DataServiceHealth, dataApprover, dataServiceHealth } from '#contracts/data-service';
 import { consoleSignOut, signOut as endAccount } from '#contracts/market-people';
-import { whileBusy } from '#kit';
+import { otherConsoles, wayTo, whileBusy } from '#kit';
 import { ApiError, adminToken, askData, askMarket, forgetToken, keepToken, signedOn } from './api.ts';
 import { toast } from './say.ts';
 
 export interface Header {
   environment: () => string;
-  /** Who works here and the way out, for the top bar. */
+  /** The ways to the other consoles, who works here and the way out, for the top bar. */
   bar: () => TemplateResult;
   /** How the service is, in two lines. */
   status: () => TemplateResult;
@@ -54,6 +54,7 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
   return {
     environment: () => `环境 ${(!(health instanceof ApiError) && health?.environmentId) || '—'}`,
     bar: () => html`
+      ${signedOn ? otherConsoles('/data/admin/').map(wayTo) : nothing}
       <span class="cut" title=${identity}>${identity}</span>
       <button type="button" class="small quiet" @click=${whileBusy(signOut)}>${signedOn ? '退出登录' : '清除令牌'}</button>
       ${tokenEntry}`,

@@ -1,6 +1,5 @@
 // The workbench of the data asset service: who gets which data, and what the service has to offer.
-import { consoleFrame, otherConsoles, readAddress } from '#kit';
-import { signedOn } from './api.ts';
+import { consoleFrame, readAddress } from '#kit';
 import { approvalQueues } from './approvals/queues.ts';
 import { approvals } from './approvals/view.ts';
 import { connectorSource } from './connectors/data.ts';
@@ -25,7 +24,6 @@ const frame = consoleFrame({
   documentTitle: '数据资产审批 · 工作台',
   views: () => [...reloaded, requests],
   environment: top.environment,
-  ways: signedOn ? otherConsoles('/data/admin/') : [],
   bar: top.bar,
   rewrite: (hash) => hash || '#/approvals',
 });
