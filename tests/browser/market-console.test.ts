@@ -243,4 +243,6 @@ test('reviewers enter with their own account and see the reviews alone', async (
   assert.equal(new URL(page.url()).hash, '#/reviews');
   const views = page.getByRole('navigation', { name: '导航' }).getByRole('link');
   assert.deepEqual(await views.allInnerTexts(), ['审核中心']);
+  const elsewhere = page.getByRole('banner').getByRole('link');
+  assert.equal(await elsewhere.count(), 0, 'other consoles turn reviewers away, and one signs them out');
 });

@@ -146,6 +146,8 @@ test('through the market nobody logs in twice, and the audit trail names whoever
     .getByRole('button', { name: '回滚为当前' })
     .click();
   assert.equal(await button(page, '退出').count(), 0);
+  const elsewhere = page.getByRole('banner').getByRole('link');
+  assert.deepEqual(await elsewhere.allInnerTexts(), ['市场控制台 ↗', '数据资产审批 ↗', '下载页 ↗']); // no right to environments
   assert.equal(await dialog.getByLabel('操作人').inputValue(), 'li');
   await button(page, '设为当前').click();
   await says(page, '0.5.0 已回滚为当前版本');

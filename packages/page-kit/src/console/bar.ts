@@ -42,14 +42,19 @@ export function consoleBar({
     </header>`;
 }
 
-/** The consoles behind one address, without the one at `here`. */
-export function otherConsoles(here: string): ViewLink[] {
-  return CONSOLES.filter(({ href }) => href !== here);
+const ENVIRONMENTS = '/env/console/';
+
+/**
+ * The consoles behind one address, without the one at `here`. The one for environments signs out whoever has no right
+ * there, so it is offered only to those who are known to have one.
+ */
+export function otherConsoles(here: string, seesEnvironments = false): ViewLink[] {
+  return CONSOLES.filter(({ href }) => href !== here && (seesEnvironments || href !== ENVIRONMENTS));
 }
 
 const CONSOLES: readonly ViewLink[] = [
   { href: '/market/console/', label: '市场控制台' },
-  { href: '/env/console/', label: '环境管理台' },
+  { href: ENVIRONMENTS, label: '环境管理台' },
   { href: '/data/admin/', label: '数据资产审批' },
   { href: '/release/console/', label: '版本发布台' },
 ];

@@ -26,7 +26,7 @@ export interface ConsoleOptions {
   environment?: () => string;
   environmentTip?: () => string;
   /** The consoles to which the people here change over. */
-  ways?: readonly ViewLink[];
+  ways?: () => readonly ViewLink[];
   /** Right end of the top bar, before the ways and the person: what only this console has there. */
   bar?: () => unknown;
   /** Below the navigation. */
@@ -147,7 +147,7 @@ function frameView(
     ? [personView(session.person), wayOut(session, signOutLabel(session.person))]
     : options.person && personView(options.person);
   return html`
-    ${consoleBar({ title, subtitle, environment: environment?.(), environmentTip: environmentTip?.(), ways, more: bar?.(), person })}
+    ${consoleBar({ title, subtitle, environment: environment?.(), environmentTip: environmentTip?.(), ways: ways?.(), more: bar?.(), person })}
     <nav class="console-nav" aria-label="导航">
       ${navigation(views, open?.view)}
       ${foot ? html`<div class="foot hint">${foot()}</div>` : nothing}

@@ -17,6 +17,7 @@ export interface Header {
 
 export function header(redraw: () => void, refreshAll: () => Promise<void>): Header {
   let identity = '正在确认身份…';
+  let isAdministrator = false;
   let health: DataServiceHealth | ApiError | null = null;
   const tokenEntry = signedOn ? removeTokenEntry() : wireTokenEntry(refreshAll);
 
@@ -43,7 +44,8 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
   }
   async function nameOfApprover(): Promise<string> {
     try {
-      const { name, roleLabel } = (await askMarket(dataApprover)).actor;
+      const { name, roleLabel, admin } = (await askMarket(dataApprover)).actor;
+      isAdministrator = admin;
       return `已登录：${name || '审批人'}${roleLabel ? `（${roleLabel}）` : ''}`;
     } catch (fault) {
       if ((fault as ApiError).refused) return identity;
@@ -54,7 +56,7 @@ export function header(redraw: () => void, refreshAll: () => Promise<void>): Hea
   return {
     environment: () => `环境 ${(!(health instanceof ApiError) && health?.environmentId) || '—'}`,
     bar: () => html`
-      ${signedOn ? otherConsoles('/data/admin/').map(wayTo) : nothing}
+      ${signedOn ? otherConsoles('/data/admin/', isAdministrator).map(wayTo) : nothing}
       <span class="cut" title=${identity}>${identity}</span>
       <button type="button" class="small quiet" @click=${whileBusy(signOut)}>${signedOn ? '退出登录' : '清除令牌'}</button>
       ${tokenEntry}`,

@@ -35,7 +35,7 @@ function open(session: CenterSession): void {
     navigation: 'column',
     views: viewsHere,
     environment: () => `环境 ${here.environmentId || '—'}`,
-    ways: ELSEWHERE,
+    ways: () => ELSEWHERE,
     person: { name: here.actor || '—', role },
     bar: () => html`<span>${stage}</span>`,
     foot: () => html`应用中心 · 阶段 3<br>管理员可建环境/设类型；开发者可上传/送审`,

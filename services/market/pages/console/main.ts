@@ -27,7 +27,7 @@ const frame = consoleFrame({
   session,
   views: (person) => (person && !elsewhere ? viewsHere() : []),
   environment: () => `环境 ${known.environmentId || '…'}`,
-  ways: otherConsoles('/market/console/'),
+  ways: () => (forReviewers ? [] : otherConsoles('/market/console/', true)),
   foot: () => html`市场 ${known.version}<br>统一账号 · 文件台账`,
   rewrite: currentAddress,
 });

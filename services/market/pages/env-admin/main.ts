@@ -28,7 +28,7 @@ const frame = consoleFrame({
   signOutLabel: () => '退出',
   views: () => views,
   environment: () => `环境 ${project}`,
-  ways: otherConsoles('/env/console/'),
+  ways: () => otherConsoles('/env/console/', true),
   foot: () => html`<div>统一账号${isReadOnly ? ' · 只读' : ''}</div><div>${rightsText}</div>`,
   rewrite: (hash) => `#/${viewFromHash(hash)}`,
 });

@@ -1,6 +1,7 @@
 // The console of the client's releases: upload, review, publish, take back.
 import { consoleFrame, otherConsoles } from '#kit';
 import { ASKING, askEnvironment } from './environment.ts';
+import { operator } from './operator.ts';
 import { releases } from './releases.ts';
 import { session } from './session.ts';
 
@@ -20,8 +21,8 @@ const frame = consoleFrame({
   views: (person) => (person ? [releases(() => frame.redraw(), loadEnvironment)] : []),
   environment: () => environment,
   /** The other consoles lie behind the same address only for whom the market lets in. */
-  get ways() {
-    const others = session.person?.role ? otherConsoles('/release/console/') : [];
+  ways() {
+    const others = session.person?.role ? otherConsoles('/release/console/', operator.seesEnvironments) : [];
     return [...others, { href: '/release/', label: '下载页' }];
   },
 });

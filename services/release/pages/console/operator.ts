@@ -4,6 +4,7 @@ const KEY = 'release.actor';
 
 let name = store.get(KEY) ?? '';
 let isFromMarket = false;
+let seesEnvironments = false;
 const listeners: ((name: string) => void)[] = [];
 
 function change(given: string): void {
@@ -25,9 +26,14 @@ export const operator = {
   get isFromMarket() {
     return isFromMarket;
   },
+  /** As the market's account says. */
+  get seesEnvironments() {
+    return seesEnvironments;
+  },
   /** Begins the visit of a market account. What this browser remembers may be the name of whoever was here before. */
-  comeFromMarket(account: string) {
+  comeFromMarket(account: string, mayManageEnvironments: boolean) {
     isFromMarket = true;
+    seesEnvironments = mayManageEnvironments;
     change(account);
   },
   /** `account` is what the next visit begins with where no name was given. */

@@ -10,16 +10,17 @@ import { operator } from './operator.ts';
 const personIn = ({ user, role }: { user?: string | null; role?: string } = {}): Person | null =>
   user ? { name: user, ...(role ? { role: '应用市场' } : {}) } : null;
 
-/** Who is signed in at the market, before which this page then stands; empty for its own operators. */
-async function marketAccount(): Promise<string> {
+/** Takes over who is signed in at the market, before which this page then stands; nobody by name for its own operators. */
+async function comeFromMarket(): Promise<void> {
   const user = (await ask(ownAccount)).data?.user;
-  return user?.name || user?.username || user?.email || '';
+  const name = user?.name || user?.username || user?.email || '';
+  operator.comeFromMarket(name, Boolean(user && user.services.env !== 'none'));
 }
 
 export const session = consoleSession({
   async who() {
     const known = personIn((await ask(calls.whoAmI)).data);
-    if (known?.role) operator.comeFromMarket(await marketAccount());
+    if (known?.role) await comeFromMarket();
     return known;
   },
   signIn: {

@@ -12,5 +12,5 @@ const frame = consoleFrame({
   navigation: new URLSearchParams(location.search).has('column') ? 'column' : 'row',
   views: () => [overview(), pumps(() => frame.redraw()), releases()],
   environment: () => '环境 dev-gz',
-  ways: otherConsoles('/env/console/'),
+  ways: () => otherConsoles('/env/console/', true),
 });
