@@ -44,6 +44,7 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
   const page = await openFrame(t, client);
   await framed(page, 'chat.html?embed=1');
   const chat = page.frameLocator('#frame');
+  await chat.locator('#input:focus').waitFor(); // whoever begins to write writes there
   await chat.locator('#input').fill(`今天的水位 ${modelScript(['高', { held: 'away' }, '了'])}`);
   await chat.locator('#input').press('Enter');
   await row(page, '今天的水位').locator('.live').waitFor();
