@@ -57,13 +57,14 @@ export function teamHtml(bubble: Bubble): TemplateResult | typeof nothing {
   if (!team?.agents.length) return nothing;
   const { control, agents } = team;
   const members = orderMembers(agents);
+  const { failed, files } = teamCounts(members);
   const expanded = team.expanded ?? !team.final;
   const open = (index: number) => openTeam({ agents, index, control, bubble });
   const toggle = () => change(bubble, { team: { ...team, expanded: !expanded } });
   return html`<div class="team-card" role="group" aria-label="本轮的智能体团队">
     <header>
       <b>${teamTitle(members)}</b>
-      <span class="team-progress">${progressText(members)}</span>
+      <span class="team-progress ${failed ? 'failed' : ''}">${progressText(members)}</span>
       <button type="button" class="small quiet" aria-expanded=${expanded} @click=${toggle}>
         ${expanded ? '收起' : '展开'}
       </button>
@@ -72,7 +73,7 @@ export function teamHtml(bubble: Bubble): TemplateResult | typeof nothing {
     ${
       expanded
         ? html`<div class="team-members">${members.map((member, index) => rowHtml(member, () => open(index)))}</div>`
-        : html`<p class="team-folded">${foldedText(members)}${teamCounts(members).files ? '（查看）' : nothing}</p>`
+        : html`<p class="team-folded">${foldedText(members)}${files ? '（查看）' : nothing}</p>`
     }
   </div>`;
 }
