@@ -87,8 +87,9 @@ test('an app goes from a template through its review to another client, and back
   await button(page, '提交送审').click();
   await says(page, '请先勾选两条自检确认（无明文凭据、无外网依赖）。');
   for (const tick of await page.getByLabel('已确认').all()) await tick.check();
+  const sent = says(page, '已送审：east-hall@0.0.1'); // it closes with its dialog
   await button(page, '提交送审').click();
-  await says(page, '已送审：east-hall@0.0.1');
+  await sent;
   await card.getByRole('button', { name: '送审中' }).waitFor();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   const review = { appId: 'east-hall', version: '0.0.1', decision: 'approve', comment: '可以' };
