@@ -10,7 +10,7 @@ import { tempDir } from '#tests/support';
 test('a line holds the agreed members in their order, and no parameter value', (t) => {
   const file = path.join(tempDir(t), 'deep', 'audit.jsonl');
   const log = createAuditLog({ file });
-  const params = { deviceCode: 'PUMP01', code: 'APumpStartStopControl', value: 4711 };
+  const params = { deviceCode: 'PUMP01', code: 'APumpStartStopControl', value: 'START-4711' };
   const unknown = { detail: 'more than a log keeps' };
   const entry = log.append({
     ...unknown,
@@ -33,7 +33,7 @@ test('a line holds the agreed members in their order, and no parameter value', (
     codes: ['APumpStartStopControl'],
     deviceCode: 'PUMP01',
   });
-  assert.ok(!line.includes('4711'));
+  assert.ok(!line.includes('START-4711'));
   assert.match(entry.traceId, /^[0-9a-f]{8}-[0-9a-f]{4}-4/);
   assert.equal(log.append({ traceId: 'mine' }).traceId, 'mine');
 });
