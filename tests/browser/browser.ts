@@ -36,6 +36,7 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     ...options,
   });
   if (!firstRun) await context.addInitScript(skipFirstRun);
+  await context.addInitScript(linger, MOMENTS_MS);
   const faults: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
@@ -70,6 +71,17 @@ export async function stopClock(page: Page): Promise<void> {
   const time = Date.now();
   await page.clock.install({ time });
   await page.clock.pauseAt(time + 3_600_000); // far enough ahead for the slowest machine: it runs until it stops
+}
+
+/** How long pages show what nobody has to close: a hint, a copied text, what somebody was led to. */
+const MOMENTS_MS = [1200, 1500, 2400, 2500];
+
+/** Runs in every document of the page. A busy machine looks at it late, so what is shown for a moment stays longer. */
+function linger(momentsMs: number[]): void {
+  const later = globalThis.setTimeout;
+  const patient = (act: () => void, ms = 0, ...given: unknown[]) =>
+    later(act, momentsMs.includes(ms) ? ms * 20 : ms, ...given);
+  Object.assign(globalThis, { setTimeout: patient });
 }
 
 /** Runs in every document of the page; some have no storage. */

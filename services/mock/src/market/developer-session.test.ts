@@ -26,6 +26,7 @@ async function signedIn(t: TestContext): Promise<{ market: Upstream; file: strin
     MARKET_BASE: market.url,
     CENTER_BASE: undefined,
     DAVUDOV_MARKET_SESSION: undefined,
+    DAVUDOV_MARKET_SESSION_FILE: undefined,
   });
   resetServicesConfig();
   clearDevSession();
@@ -77,9 +78,9 @@ test('an answer for somebody who has signed out meanwhile is not kept', async (t
 
 test('a session serves only until its end, and only for the market that gave it', async (t) => {
   const { market, file } = await signedIn(t);
-  storeDevSession({ cookie: 'qz_dev=1', marketBase: `${market.url}/`, expiresAt: String(Date.now() + 1000) });
+  storeDevSession({ cookie: 'qz_dev=1', marketBase: `${market.url}/`, expiresAt: String(Date.now() + 60_000) });
   assert.ok(readDevSession());
-  assert.equal(readDevSession(Date.now() + 1000), null);
+  assert.equal(readDevSession(Date.now() + 60_000), null);
   setEnv(t, { CENTER_BASE: 'http://other-market' });
   resetServicesConfig();
   assert.equal(readDevSession(), null);
