@@ -79,8 +79,8 @@ const MOMENTS_MS = [1200, 1500, 2400, 2500];
 /** Runs in every document of the page. A busy machine looks at it late, so what is shown for a moment stays longer. */
 function linger(momentsMs: number[]): void {
   const later = globalThis.setTimeout;
-  const patient = (act: () => void, ms = 0, ...given: unknown[]) =>
-    later(act, momentsMs.includes(ms) ? ms * 20 : ms, ...given);
+  const patient = (act: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) =>
+    later(() => act(...given), momentsMs.includes(ms) ? ms * 20 : ms);
   Object.assign(globalThis, { setTimeout: patient });
 }
 
