@@ -1,5 +1,6 @@
 import { describeError } from '#common/text';
 import { textOfAnswer } from './servers/answer.ts';
+import { type Ask, meet } from './servers/client.ts';
 import { listTools } from './servers/listing.ts';
 import type { ServerProcess } from './servers/process.ts';
 import type { StartedServer } from './servers/start.ts';
@@ -28,15 +29,6 @@ export async function toolsOfServers(started: StartedServer[], workspace: Worksp
 }
 
 async function toolsOf(server: ServerProcess, config: StartedServer['config'], workspace: Workspace): Promise<Tool[]> {
-  const [{ Client }, { ResultSchema }] = await Promise.all([
-    import('@modelcontextprotocol/sdk/client/index.js'),
-    import('@modelcontextprotocol/sdk/types.js'),
-  ]);
-  const client = new Client({ name: 'tarnello-agent', version: '1.0.0' });
-  // the library's own calls for tools refuse whatever strays from the protocol, and all tools for the sake of one
-  const ask = (method: 'tools/list' | 'tools/call', params: object, timeout: number) =>
-    client.request({ method, params } as Parameters<typeof client.request>[0], ResultSchema, { timeout });
-
   const known = new Set<string>(); // two of one name would be refused with all others
   const newTools = async (): Promise<Tool[]> => {
     const described = await listTools((params) => ask('tools/list', params, START_LIMIT_MS));
@@ -53,8 +45,8 @@ async function toolsOf(server: ServerProcess, config: StartedServer['config'], w
     return text;
   };
   let isChanged = false;
-  client.fallbackNotificationHandler = async ({ method }) => {
-    isChanged ||= method === 'notifications/tools/list_changed';
+  const hear = (notice: string) => {
+    isChanged ||= notice === 'notifications/tools/list_changed';
   };
   const opened = async (): Promise<Tool[]> => {
     if (!isChanged) return [];
@@ -62,8 +54,9 @@ async function toolsOf(server: ServerProcess, config: StartedServer['config'], w
     return newTools().catch(() => []); // the call itself went well
   };
 
+  let ask: Ask;
   try {
-    await client.connect(server, { timeout: START_LIMIT_MS });
+    ask = await meet(server, START_LIMIT_MS, hear);
     return await newTools();
   } catch (error) {
     throw new Error(`${describeError(error)} ${server.complaint()}`.trim());

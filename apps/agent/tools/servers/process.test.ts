@@ -11,7 +11,7 @@ test('whoever speaks with a server that has ended learns that it has, and why', 
     server.onclose = resolve;
   });
   await server.start();
-  await server.send({ jsonrpc: '2.0', method: 'ping' });
+  server.send({ method: 'ping' });
   await closed;
   assert.equal(server.complaint(), 'no token see --help');
   await assert.rejects(startServer({ command: '/no/such/program' }).start(), /ENOENT/);

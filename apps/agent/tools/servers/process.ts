@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
-import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { decodeText } from '#common/encodings';
 import { endOf, killTree, splitLines } from '#common/processes';
 import { cutPoints, isRecord, parseJson } from '#common/text';
@@ -17,13 +16,15 @@ export interface ServerCommand {
   env?: Record<string, string>;
 }
 
-/** A tool server that runs: it takes and gives one message a line. The protocol's library speaks with it through this. */
+export type Message = Record<string, unknown>;
+
+/** A tool server that runs: it takes and gives one message a line. */
 export interface ServerProcess {
   /** What it says meanwhile waits until it is listened to. */
   start(): Promise<void>;
-  send(message: JSONRPCMessage): Promise<void>;
+  send(message: Message): void;
   close(): Promise<void>;
-  onmessage?: (message: JSONRPCMessage) => void;
+  onmessage?: (message: Message) => void;
   onclose?: () => void;
   /** The first things that it wrote beside its messages, on one line: why it doesn't start, as a rule. */
   complaint(): string;
@@ -50,13 +51,13 @@ export function startServer({ command, args = [], env }: ServerCommand): ServerP
       await running;
       const lines = splitLines((line) => {
         const message = parseJson(line); // some servers greet people first
-        if (isRecord(message)) server.onmessage?.(message as JSONRPCMessage);
+        if (isRecord(message)) server.onmessage?.(message);
       });
       child.stdout.on('data', lines.write);
       void ended.then(() => server.onclose?.());
     },
-    async send(message) {
-      child.stdin.write(`${JSON.stringify(message)}\n`);
+    send(message) {
+      child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
     },
     async close() {
       child.stdin.end();
