@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { format } from 'node:util';
 import { isFile } from '#common/files';
 import { splitLines } from '#common/processes';
 import { asRecord, isRecord, parseJson } from '#common/text';
@@ -82,19 +83,19 @@ async function answer(driver: Driver, { id, method, args }: Record<string, unkno
   } catch (fault) {
     const { message, code, httpStatus, detail } = (fault ?? {}) as Record<string, unknown>;
     const error = {
-      message: message ?? String(fault),
-      code: code ?? 'connector_error',
-      httpStatus: httpStatus ?? 502,
-      detail: detail ?? null,
+      message: writable(message) ?? format('%s', fault),
+      code: writable(code) ?? 'connector_error',
+      httpStatus: writable(httpStatus) ?? 502,
+      detail: writable(detail) ?? null,
     };
-    return replyLine({ id, ok: false, error }) ?? JSON.stringify({ id, ok: false, error: { ...error, detail: null } });
+    return JSON.stringify({ id, ok: false, error });
   }
 }
 
 /** Null for what has no JSON form, such as another server's reply that an author hands on as the reason. */
-function replyLine(reply: object): string | null {
+function writable(value: unknown): unknown {
   try {
-    return JSON.stringify(reply);
+    return JSON.stringify(value) === undefined ? null : value;
   } catch {
     return null;
   }
