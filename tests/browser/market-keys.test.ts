@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { type DataMarket, dataAdmin, PUMPS, startDataMarket } from '../market/data.ts';
 import { API, admin, PASSWORD } from '../market/market.ts';
+import { packed } from '../market/uploads.ts';
 import { publish } from '../market/versions.ts';
 import { openPage } from './browser.ts';
 
@@ -27,6 +28,9 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
   const page = await openConsole(t, started, 'keys');
   await button(page, '签发新 KEY').click();
   const form = page.getByRole('dialog', { name: '签发新 KEY' });
+  await button(form, '签发').click();
+  await form.getByText('请选择应用').waitFor();
+  await form.getByLabel('应用', { exact: true }).fill('pump-a');
   await button(form, '签发').click();
   await form.getByText('至少添加 1 个数据范围（授权最小单位）').waitFor();
   await form.getByLabel('系统', { exact: true }).fill('BAS');
@@ -74,6 +78,27 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
   await button(page, '刷新').click();
   await says(page, /^暂时读不到数据服务的清单：这里只有市场保管的 KEY/);
   await says(page, '至少 1 把 · 30 天内到期 0 把');
+});
+
+test('a new app that reads data gets its key before its first package', async (t) => {
+  const started = await startDataMarket(t, { MARKET_OPS_PASS: PASSWORD, MARKET_ALLOW_UNSIGNED: '1' });
+  const { market, keysAtData } = started;
+  const upload = (manifest: object) =>
+    market.send('PUT', `${API}/artifacts/pump-new/1.0.0`, packed('pump-new', '1.0.0', manifest), admin);
+  const requestedScopes = [PUMPS];
+  assert.equal((await upload({ requestedScopes })).body.error, 'data_key_required');
+
+  const page = await openConsole(t, started, 'keys');
+  await button(page, '签发新 KEY').click();
+  const form = page.getByRole('dialog', { name: '签发新 KEY' });
+  await form.getByLabel('应用', { exact: true }).fill('pump-new');
+  await form.getByLabel('系统', { exact: true }).fill('BAS');
+  await form.getByLabel('设备类型').fill('pump');
+  await form.getByLabel(/^数据域/).fill('runStatus,level');
+  await button(form, '签发').click();
+  await page.getByRole('dialog', { name: '新 KEY 已签发' }).waitFor();
+  const [key] = await keysAtData('pump-new');
+  assert.equal((await upload({ requestedScopes, dataKeyId: key?.keyId })).status, 201);
 });
 
 test('requests for data are decided once, whoever else decides meanwhile', async (t) => {

@@ -7,7 +7,7 @@ import { scopeRows, scopesIn, wordsIn } from './scope-rows.ts';
 import { showSecretModal } from './secret.ts';
 
 interface Wanted {
-  /** The app that the key is for; whoever leaves it out lets the operator choose among `apps`. */
+  /** The app that the key is for; whoever leaves it out lets the operator name one, with `apps` to choose from. */
   appId?: string;
   apps?: readonly AdminAppRow[];
 }
@@ -69,6 +69,8 @@ export async function openIssueKeyModal({ appId = '', apps = [] }: Wanted): Prom
 function appField(appId: string, apps: readonly AdminAppRow[]) {
   const field = { name: 'appId', label: '应用', required: '请选择应用' } as const;
   if (appId) return { ...field, value: appId, disabled: true } satisfies Field;
-  const options = apps.map((app) => ({ value: app.appId, label: `${app.name}（${app.appId}）` }));
-  return { ...field, kind: 'choice', options } as const satisfies Field;
+  // a new app that reads data has to name its key in its first package, so it can't be there yet
+  const suggestions = apps.map((app) => ({ value: app.appId, label: app.name }));
+  const placeholder = 'appId，也可以是还没上传的应用';
+  return { ...field, suggestions, placeholder } satisfies Field;
 }
