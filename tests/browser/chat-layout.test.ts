@@ -52,7 +52,7 @@ test('the members of a team stand in columns, whatever is known of each', async 
   assert.ok(ends.length === 2 && ends[0] === ends[1], `${ends}`);
 });
 
-test('who reads at the end sees the cards that come, in a running turn and after a reload', async (t) => {
+test('who reads at the end sees what comes, in a running turn, at its end and after a reload', async (t) => {
   const client = await startClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   const isAtEnd = () =>
@@ -77,6 +77,9 @@ test('who reads at the end sees the cards that come, in a running turn and after
   await say(page, '派一个', { tool: 'subagent', input: { description: '一号站', prompt } }, [{ hang: true }]);
   await page.locator('.team-member').waitFor();
   await until('the end, in a running turn', isAtEnd);
+  await page.locator('#stop').click();
+  await page.getByRole('button', { name: '继续这一轮' }).waitFor();
+  await until('the end, after the turn was stopped', isAtEnd);
 });
 
 test('a conversation that takes its time to arrive says so', async (t) => {

@@ -9,6 +9,7 @@ import {
   changeRun,
   elapsedText,
   eventsFromSnapshot,
+  followSoon,
   mergeApprovals,
   newMsg,
   selectionLabel,
@@ -138,6 +139,7 @@ export class RunView {
     this.stopTicker();
     this.bubble.stream?.finish();
     change(this.bubble, changes);
+    followSoon(); // what can be done about it now has come below the answer
   }
 }
 
