@@ -23,22 +23,27 @@ if [ -z "${CONTAINER_ENGINE:-}" ]; then
   exit
 fi
 
-# Where the tests find the engine's command, and how they start and end it.
+# Where the tests find the engine's command, and how they start and end it. As on a server, containers outlive its crash.
 place=$CONTAINER_ENGINE
 export DOCKER_HOST=unix://$place/socket
 ln -s "$(command -v docker)" "$place/docker"
 cat >"$place/start" <<END
 #!/bin/sh
-setsid dockerd --data-root $place/data --exec-root $place/exec -p $place/pid -H $DOCKER_HOST >>$place/log 2>&1 &
+setsid dockerd --containerd $place/containerd/socket --data-root $place/data --exec-root $place/exec -p $place/pid -H $DOCKER_HOST >>$place/log 2>&1 &
 until DOCKER_HOST=$DOCKER_HOST $place/docker version >/dev/null 2>&1; do sleep 0.2; done
 END
 cat >"$place/stop" <<END
 #!/bin/sh
-kill \$(cat $place/pid)
-while [ -e $place/pid ]; do sleep 0.2; done
+pid=\$(cat $place/pid)
+kill -"\$1" "\$pid"
+while kill -0 "\$pid" 2>/dev/null; do sleep 0.2; done
+rm -f $place/pid
 END
 chmod +x "$place/start" "$place/stop"
 ip link set lo up
+mkdir "$place/containerd"
+containerd --address "$place/containerd/socket" --root "$place/containerd/data" --state "$place/containerd/state" \
+  2>"$place/containerd/log" &
 if ! timeout 60 "$place/start"; then
   cat "$place/log"
   exit 1

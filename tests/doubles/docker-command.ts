@@ -58,10 +58,9 @@ const commands: Record<string, () => Promise<string> | string> = {
     return '';
   },
   async stop() {
-    const container = find(args[0]!);
-    keep({ ...container, returns: false });
-    await end(container.pid, container.init ? 'SIGTERM' : null);
-    return container.name;
+    const { name, pid, init } = find(args[0]!);
+    await end(pid, init ? 'SIGTERM' : null);
+    return name;
   },
   start() {
     const container = find(args[0]!);
@@ -69,9 +68,10 @@ const commands: Record<string, () => Promise<string> | string> = {
     return container.name;
   },
   update() {
-    if (args[0] !== '--restart' || args[1] !== 'unless-stopped') fail('the double knows one way to return');
-    keep({ ...find(args[2]!), returns: true });
-    return args[2]!;
+    const [option, policy = '', name = ''] = args;
+    if (option !== '--restart' || !/^(always|no)$/.test(policy)) fail('the double knows one way to return');
+    keep({ ...find(name), returns: policy === 'always' });
+    return name;
   },
   async rm() {
     if (args[0] !== '-f') fail('the container may be running');

@@ -22,8 +22,8 @@ export interface DockerDouble {
   lastPort(): number;
   /** Those of them whose folder was replaced under them: they go on, but their files are gone. */
   emptied(): string[];
-  /** Ends the engine, and every container with it. */
-  stopEngine(): void;
+  /** Ends the engine, and every container with it. Those of a real one that is killed end when it returns. */
+  stopEngine(signal?: 'TERM' | 'KILL'): void;
   /** Starts it, and what is to return with it. */
   startEngine(): void;
 }
@@ -35,7 +35,7 @@ export interface Container {
   labels: string[];
   /** Whether something passes signals on to the app; else it hears none. */
   init: boolean;
-  /** Whether it returns with the engine. */
+  /** Whether it returns with the engine, also when it was stopped. */
   returns: boolean;
   pid: number;
   port: number | null;
@@ -145,7 +145,7 @@ function realEngine(t: TestContext, place: string): Engine {
     calls,
     running,
     emptied: () => running().filter((name) => !hasFiles(name)),
-    stopEngine: () => void execFileSync(`${place}/stop`, { stdio: 'ignore' }),
+    stopEngine: (signal = 'TERM') => void execFileSync(`${place}/stop`, [signal], { stdio: 'ignore' }),
     startEngine: () => void execFileSync(`${place}/start`, { stdio: 'ignore' }),
   };
 }

@@ -61,6 +61,7 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
       return { port: vm.port ?? null, containerId: await idOf(vm) };
     },
     async stopService(vm) {
+      await returnWithEngine(vm, false);
       await docker(['stop', nameOf(vm)], 30_000).catch((error) => {
         if (!/no such container/i.test(error.message)) throw error; // it may run on, or come back with the engine
       });
@@ -132,13 +133,20 @@ async function runApp(vm: VmRecord, port: number, app: string, settings: Contain
   ];
   await docker(command, RUN_MS);
   if (await comesUp(healthUrl(port), { ...PATIENCE, hasEnded: () => hasEnded(vm) })) {
-    // From now on the engine starts it again, after its own end too. One that never came up would go round in circles.
-    await docker(['update', '--restart', 'unless-stopped', nameOf(vm)]).catch(() => {});
+    await returnWithEngine(vm, true); // one that never came up would go round in circles
     return idOf(vm);
   }
   const words = await lastWords(nameOf(vm));
   await discard(vm, 15_000);
   throw new Error(`container_not_healthy: ${words}`);
+}
+
+/**
+ * Whether the engine starts it again, after an end of either. Not `unless-stopped`: an engine that returns after a crash
+ * stops what outlived it, and takes that for somebody's wish.
+ */
+async function returnWithEngine(vm: VmRecord, returns: boolean): Promise<void> {
+  await docker(['update', '--restart', returns ? 'always' : 'no', nameOf(vm)]).catch(() => {});
 }
 
 /** The file of what the app alone is told. Code that nobody has reviewed yet doesn't learn the key of the app's data. */

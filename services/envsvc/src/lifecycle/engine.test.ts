@@ -16,7 +16,7 @@ test('apps come back with the container engine, and nothing counts as done witho
   };
   assert.equal((await act('deploy', { version: '1.0.0', artifact: packApp(t, '1.0.0') })).status, 200);
 
-  docker.stopEngine();
+  docker.stopEngine('KILL');
   const stopped = await act('stop');
   assert.deepEqual(
     [stopped.status, stopped.body.reason, await stateOf()],
@@ -44,6 +44,11 @@ test('apps come back with the container engine, and nothing counts as done witho
   await until('it is found', async () => (await service.get('/env/health')).body.data.adapter.available);
   await until('it answers once more', async () => (await answers()) === '1.0.0');
   assert.deepEqual([await stateOf(), docker.emptied()], [['running', '1.0.0'], []]);
+
+  await act('stop');
+  docker.stopEngine();
+  docker.startEngine();
+  assert.deepEqual([await stateOf(), docker.running()], [['stopped', '1.0.0'], []]);
 });
 
 const REAL = { skip: !process.env.CONTAINER_ENGINE && 'only the real engine watches over its containers' };
