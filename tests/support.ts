@@ -43,18 +43,30 @@ export async function serve(t: TestContext, listener: RequestListener | Server):
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** A port for a program that has to be told one. It lies below those that the system hands out by itself. */
+const PORTS = 6000;
+
+/**
+ * A port for a program that has to be told one, or that nobody listens on. Until this process ends no other test gets
+ * it: a second port, held meanwhile, stands for it. Both lie below those that the system hands out by itself.
+ */
 export async function freePort(): Promise<number> {
   for (;;) {
-    const port = 20_000 + Math.floor(Math.random() * 12_000);
+    const port = 20_000 + Math.floor(Math.random() * PORTS);
+    const guard = createServer();
+    if (!(await listens(guard, port + PORTS))) continue;
+    guard.unref();
     const server = createServer();
-    const taken = await new Promise<boolean>((resolve) => {
-      server.once('error', () => resolve(true)).listen(port, '127.0.0.1', () => resolve(false));
-    });
-    if (taken) continue;
+    if (!(await listens(server, port))) continue;
     await new Promise((resolve) => server.close(resolve));
     return port;
   }
+}
+
+/** Whether the port was free; then the server has it. */
+function listens(server: Server, port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    server.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true));
+  });
 }
 
 const WINDOW = 240;
@@ -67,10 +79,7 @@ export async function portWindow(t: TestContext): Promise<number> {
   for (;;) {
     const guard = 10_000 + WINDOW * Math.floor(Math.random() * 40);
     const server = createServer();
-    const isMine = await new Promise<boolean>((resolve) => {
-      server.once('error', () => resolve(false)).listen(guard, '127.0.0.1', () => resolve(true));
-    });
-    if (!isMine) continue;
+    if (!(await listens(server, guard))) continue;
     t.after(() => new Promise((resolve) => server.close(resolve)));
     return guard + 1;
   }
