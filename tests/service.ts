@@ -105,6 +105,7 @@ export function asking(url: string): Pick<TestService, 'get' | 'send'> {
 }
 
 const LAST_WORDS_MS = 3000;
+const PATIENCE = path.join(import.meta.dirname, 'patience.cjs');
 
 /** Starts a program of this project and collects what it prints. */
 export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string, args: string[] = []) {
@@ -112,7 +113,11 @@ export function startProgram(script: string, env: NodeJS.ProcessEnv, cwd: string
     cwd,
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE, ...env },
+    env: {
+      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
+      NODE_OPTIONS: `--require ${JSON.stringify(PATIENCE)}`,
+      ...env,
+    },
   });
   const exited = new Promise<number | null>((resolve) =>
     child.on('exit', (code) => {

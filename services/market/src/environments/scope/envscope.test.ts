@@ -15,7 +15,7 @@ const MINE = '/market/api/v1/center/my-envs';
 test('a developer runs the own environments from the client, and no others', async (t) => {
   const { market, environments, publish, answers } = await startProduction(t);
   const dev = await developer(market, 'dev@example.com');
-  const slow = 'await new Promise((go) => setTimeout(go, 2000));'; // longer than any read may take
+  const slow = 'await new Promise((go) => setTimeout(go, 8000));'; // longer than any read may take
   await publish('1.0.0', slow, { ownerId: dev.id });
   await publish('1.1.0', '', { ownerId: dev.id, status: 'dev' });
   await publish('1.2.0', 'process.exit(1);', { ownerId: dev.id });
