@@ -10,7 +10,7 @@ import { readJson, replaceFile } from '#common/files';
 import { appendLine } from '#common/json-lines';
 import { isPortFree } from '#common/ports';
 import { isAlive } from '#common/processes';
-import { AWAY, type Container } from './docker.ts';
+import { AWAY, type Container } from './docker-state.ts';
 
 /** As long as the image that a container is copied into takes to write. */
 const COPY_MS = 1000;

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { isAlive, parseJson, readLines } from '#common';
 import { portWindow, tempDir } from '../support.ts';
+import { AWAY, type Container } from './docker-state.ts';
 
 /**
  * A container engine for one machine. Usually a stand-in: its command runs the mounted app as a process of its own. With
@@ -27,26 +28,6 @@ export interface DockerDouble {
   /** Starts it, and what is to return with it. */
   startEngine(): void;
 }
-
-/** What the command keeps of a container between two calls. */
-export interface Container {
-  id: string;
-  name: string;
-  labels: string[];
-  /** Whether something passes signals on to the app; else it hears none. */
-  init: boolean;
-  /** Whether it returns with the engine, also when it was stopped. */
-  returns: boolean;
-  pid: number;
-  port: number | null;
-  program: string[];
-  env: Record<string, string | undefined>;
-  folder: string;
-  inode: number;
-}
-
-/** The file whose presence says that the engine is away. */
-export const AWAY = 'away';
 
 export async function installDocker(t: TestContext): Promise<DockerDouble> {
   const engine = process.env.CONTAINER_ENGINE ? realEngine(t, process.env.CONTAINER_ENGINE) : standIn(t);
