@@ -171,6 +171,7 @@ test('a log that cannot be written disturbs nobody', (t) => {
 });
 
 test('a log that lay untouched for long is moved aside whole, and its chain goes on after a power cut', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const file = path.join(tempDir(t), 'audit.jsonl');
   const last = createAuditLog({ file }).append({});
   const longAgo = new Date(Date.now() - 40 * 86_400_000);

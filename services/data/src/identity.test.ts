@@ -64,7 +64,7 @@ test('a key that has ended opens nothing, its app’s grant or not', async (t) =
   const cases: [Partial<DataKeyRecord>, number, string | undefined][] = [
     [{ expiresAt: new Date(now - 1).toISOString() }, 403, 'key_expired'],
     [{ status: 'rotating', rotateGraceUntil: new Date(now - 1).toISOString() }, 403, 'key_grace_expired'],
-    [{ status: 'rotating', rotateGraceUntil: new Date(now + 60_000).toISOString() }, 200, undefined],
+    [{ status: 'rotating', rotateGraceUntil: new Date(now + 3_600_000).toISOString() }, 200, undefined],
     [{ envId: 'elsewhere' }, 403, 'env_mismatch'],
   ];
   for (const [change, status, reason] of cases) {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { until } from '#tests/support';
 import { admin, READ_ALL, startData } from './data-service.fixture.ts';
 
 const KEYS = '/data/v1/keys';
@@ -85,8 +86,9 @@ test('whether a key can be used, and what its app may touch', async (t) => {
   const unknown = await service.get(`${KEYS}/k_none`, admin);
   assert.deepEqual([unknown.status, unknown.body.detail], [404, { valid: false, reason: 'key_not_found' }]);
 
-  const times = [];
+  const times: string[] = [];
   for (const reason of ['lost', 'again']) {
+    await until('another moment', () => new Date().toISOString() !== times.at(-1));
     const { status, body } = await service.send('POST', `${KEYS}/${keyId}/revoke`, { reason }, admin);
     assert.deepEqual([status, body.data.status], [200, 'revoked']);
     times.push(body.data.revokedAt);

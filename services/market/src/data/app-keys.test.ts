@@ -63,7 +63,7 @@ test('an administrator issues a key, sees it again and finds all that were issue
   const { keyId, plaintextKey, key } = issued.body;
   assert.deepEqual([issued.status, key.kind, key.status, key.vaulted], [201, 'system', 'active', true]);
   assert.equal(key.mask, `${plaintextKey.slice(0, 14)}…${plaintextKey.slice(-4)}`);
-  assert.equal(key.expiresAt.slice(0, 10), new Date(Date.now() + 30 * 86_400_000).toISOString().slice(0, 10));
+  assert.equal(Math.round((Date.parse(key.expiresAt) - Date.now()) / 86_400_000), 30);
   for (const name of ['appkeys.json', 'appkey-secret']) {
     const file = path.join(market.dataRoot, name);
     assert.equal(fs.statSync(file).mode & 0o777, 0o600);

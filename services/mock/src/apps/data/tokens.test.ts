@@ -93,6 +93,7 @@ async function startExchange(t: TestContext) {
   setEnv(t, {
     DAVUDOV_INSTALL_DIR: folder,
     DAVUDOV_USERDATA: folder,
+    DAVUDOV_MARKET_SESSION_FILE: undefined, // else all tests of this machine would write the same one
     DAVUDOV_WORKSPACE: folder,
     DAVUDOV_SYSTEM_KEY_ID: 'k_system',
     CENTER_BASE: market.url,

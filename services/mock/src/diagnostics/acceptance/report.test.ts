@@ -42,10 +42,10 @@ test('the acceptance report says what ran, who used it and what was delivered', 
   });
   assert.deepEqual(report.usage, { requests: 2, failures: 1 });
 
+  const today = () => `attachment; filename="davudov-acceptance-${new Date().toISOString().slice(0, 10)}.md"`;
+  const before = today();
   const download = await fetch(`${gateway.url}/report/acceptance`);
-  const today = new Date().toISOString().slice(0, 10);
-  const disposition = `attachment; filename="davudov-acceptance-${today}.md"`;
-  assert.equal(download.headers.get('content-disposition'), disposition);
+  assert.ok([before, today()].includes(download.headers.get('content-disposition')!)); // midnight may lie between
   const text = await download.text();
   const parts = [
     '- 软件版本：v1.2.3\n',
