@@ -133,7 +133,9 @@ test('a key is issued, used and revoked, and both logs tell of it', async (t) =>
   await page.getByRole('row', { name: /pump-app revoked/ }).waitFor();
   assert.equal((await service.get('/data/v1/me', app)).status, 403);
 
+  await Promise.all(Array.from({ length: 100 }, () => service.get('/data/v1/health')));
   await tab(page, '接口访问日志');
+  await says(page, '最近 100 条');
   await page.getByLabel('路径含').fill('/me');
   await page.getByLabel('状态码').fill('403');
   await page.keyboard.press('Enter');

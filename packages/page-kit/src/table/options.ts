@@ -24,6 +24,8 @@ export interface TableOptions<Row> {
   /** What tells a row from all others, also after it was loaded again. */
   key: (row: Row) => string;
   load?: (signal: AbortSignal) => Promise<TableAnswer<Row>>;
+  /** How many rows `load` gives at most. With so many they aren't called all that there are, but the latest. */
+  most?: number;
   /** What to say, and what to do, when there are none. */
   empty: string | (() => unknown);
   /** What to say when filter and search let none through. */

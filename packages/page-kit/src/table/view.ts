@@ -118,7 +118,7 @@ function insteadOfRows<Row>(
 }
 
 function footText<Row>(
-  { key, choose }: TableOptions<Row>,
+  { key, choose, most = Number.POSITIVE_INFINITY }: TableOptions<Row>,
   { rows, fault, chosen }: TableState<Row>,
   found: readonly Row[],
   act: Act<Row>,
@@ -133,7 +133,9 @@ function footText<Row>(
     return html`<span>已选 ${ticked.length} 条</span>${choose(ticked)}
       <button type="button" class="small quiet" @click=${() => act({ chosen: new Set() })}>取消选择</button>`;
   }
-  return html`<span class="hint">共 ${found.length === rows!.length ? found.length : `${found.length} / ${rows!.length}`} 条</span>`;
+  const { length } = rows!;
+  const count = found.length === length ? length : `${found.length} / ${length}`;
+  return html`<span class="hint">${length < most ? '共' : '最近'} ${count} 条</span>`;
 }
 
 function pager<Row>(page: number, pages: number, act: Act<Row>): TemplateResult | typeof nothing {

@@ -20,6 +20,7 @@ export function alerts(redraw: () => void): View {
     label: '运维告警',
     key: ({ id }) => id,
     source: 'alerts',
+    most: 50,
     load: rowsOf(calls.listAlerts, 'alerts', { limit: 50 }),
     sum: (rows) => `共 ${rows.length} 条 · 未恢复 ${rows.filter((row) => row.status !== 'resolved').length}`,
     redraw,

@@ -13,6 +13,7 @@ export function builds(release: (build: BuildRecord) => void, redraw: () => void
     label: '制品清单',
     key: ({ buildId }) => buildId,
     source: 'builds',
+    most: 30,
     load: rowsOf(listBuilds, 'builds', { limit: 30 }),
     sum: (rows) => `共 ${rows.length} 个`,
     redraw,

@@ -13,6 +13,7 @@ export function history(nameEnvironment: (id: string) => void, redraw: () => voi
     label: '发布历史',
     key: ({ id }) => id,
     source: 'releases',
+    most: 50,
     load: rowsOf(listReleases, 'releases', { limit: 50 }),
     hint: '最近 50 条',
     sum: (rows) => `最近 ${rows.length} 条`,

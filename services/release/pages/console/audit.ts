@@ -6,6 +6,7 @@ export function auditTrail(): DataTable<ReleaseAuditEntry> {
   return dataTable<ReleaseAuditEntry>({
     label: '审计流水',
     key: (entry) => JSON.stringify(entry),
+    most: 100,
     async load(signal) {
       const reply = await listAudit(signal);
       return reply.ok ? reply.data.items : reply;

@@ -11,6 +11,7 @@ export function syncRecords(): List<AuditEntry> {
   return list<AuditEntry>({
     label: '同步与失败记录',
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
+    most: 50,
     load: async (signal) => (await askData(readAudit, {}, { limit: 50 }, { signal })).records,
     failed: '同步记录加载失败：',
     columns: [

@@ -27,6 +27,7 @@ export function accessLog(): Section {
   const requests: List<AccessLogEntry> = list({
     label: '接口访问日志',
     key: ({ reqId, ts }) => `${reqId} ${ts}`,
+    most: 100,
     async load(signal) {
       const asked = { limit: 100, ...Object.fromEntries(filters()) };
       const { entries } = await askData(readAccessLog, {}, asked, { signal });

@@ -16,6 +16,7 @@ export function auditLog(redraw: () => void): Section {
   const entries = list<AuditEntry>({
     label: '能力审计',
     key: ({ traceId, ts, seq }) => `${traceId} ${ts} ${seq}`,
+    most: 100,
     load: async (signal) => (await askData(readAudit, {}, { limit: 100 }, { signal })).records,
     columns: [
       { title: '时间', value: ({ ts }) => dayAndTime(ts), class: 'when' },
