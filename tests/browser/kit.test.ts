@@ -268,4 +268,10 @@ test('on a narrow screen the page never scrolls sideways, and every action is in
   }
   const box = await page.getByRole('button', { name: '停泵' }).first().boundingBox();
   assert.ok(box && box.x + box.width <= 900);
+
+  // The buttons cover other columns, and say so until these have been scrolled into sight.
+  const shade = "getComputedStyle(document.querySelector('td.actions'), '::before').opacity";
+  await page.waitForFunction(`${shade} === '1'`);
+  await page.locator('.frame').evaluate((frame) => frame.scrollTo(frame.scrollWidth, 0));
+  await page.waitForFunction(`${shade} === '0' || !CSS.supports('animation-timeline', 'scroll()')`);
 });
