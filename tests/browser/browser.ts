@@ -36,7 +36,7 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     ...options,
   });
   if (!firstRun) await context.addInitScript(skipFirstRun);
-  await context.addInitScript(linger, MOMENTS_MS);
+  await context.addInitScript(takeTime, MOMENTS_MS);
   const faults: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
@@ -57,8 +57,8 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     assert.deepEqual(reported, [], 'the page reported errors');
     assert.deepEqual(barriers.flat(), [], 'not everybody can use the page');
   });
+  context.setDefaultTimeout(LONGEST_MS); // a turn starts several programs, and other tests run beside this one
   const page = await context.newPage();
-  page.setDefaultTimeout(60_000); // a turn starts several programs, and other tests run beside this one
   await page.goto(url);
   return page;
 }
@@ -73,15 +73,23 @@ export async function stopClock(page: Page): Promise<void> {
   await page.clock.pauseAt(time + 3_600_000); // far enough ahead for the slowest machine: it runs until it stops
 }
 
-/** How long pages show what nobody has to close: a hint, a copied text, what somebody was led to. */
-const MOMENTS_MS = [1200, 1500, 2400, 2500];
+/** As long as `until` waits. */
+const LONGEST_MS = 240_000;
 
-/** Runs in every document of the page. A busy machine looks at it late, so what is shown for a moment stays longer. */
-function linger(momentsMs: number[]): void {
+/** How long pages show what nobody has to close: a hint, a copied text, what somebody was led to, a question back. */
+const MOMENTS_MS = [1200, 1500, 2200, 2400, 2500, 3200, 3600, 4000, 4200, 6000, 8000, 10_000];
+
+/**
+ * Runs in every document of the page. A busy machine looks at it late and answers it late: what is shown for a moment
+ * stays for half a minute, and the page waits five times as long for a reply.
+ */
+function takeTime(momentsMs: number[]): void {
   const later = globalThis.setTimeout;
   const patient = (act: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) =>
-    later(() => act(...given), momentsMs.includes(ms) ? ms * 20 : ms);
+    later(() => act(...given), momentsMs.includes(ms) ? 30_000 : ms);
   Object.assign(globalThis, { setTimeout: patient });
+  const limit = AbortSignal.timeout.bind(AbortSignal);
+  AbortSignal.timeout = (ms) => limit(ms * 5);
 }
 
 /** Runs in every document of the page; some have no storage. */

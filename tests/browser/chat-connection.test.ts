@@ -121,7 +121,9 @@ test('a turn that was stopped elsewhere shows as stopped, whatever its agent sti
   const { id, lastSeq } = await job();
   await client.gateway.send('POST', `/chat/jobs/${id}/cancel`);
   await until('the end of its agent', async () => (await job()).lastSeq > lastSeq + 1);
+  await status(page).getByText('接回失败').waitFor();
   way.closed = false;
+  await press(page, '.msg-resume');
   await status(page).getByText('已停止').waitFor();
   assert.equal(await page.locator('.msg.bot .meta').innerText(), '已停止（服务端子进程已结束）');
 });

@@ -101,14 +101,18 @@ if (level > 3) alarm("高");
 `;
 
 test('an answer of 100,000 characters streams at an even cost and ends as if drawn whole', async (t) => {
-  const { call } = await openDrawing(t);
+  const { page, call } = await openDrawing(t);
   const text = SECTION.repeat(Math.ceil(100_000 / SECTION.length));
+  const watcher = await page.context().newCDPSession(page);
+  await watcher.send('Performance.enable', { timeDomain: 'threadTicks' }); // by the clock, a busy machine would count
   const long = await call('stream', text, 1000);
+  const { metrics } = await watcher.send('Performance.getMetrics');
+  const usedMs = 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
   assert.equal(long.same, true);
   assert.ok(long.redraws <= long.frames + 2, `${long.redraws} redraws in ${long.frames} frames`);
   assert.equal(long.changedEarlier, 0, 'blocks that stand are drawn again');
   assert.ok(long.changes < 400, `${long.changes} changes in one redraw`);
-  assert.ok(long.ms < 20_000, `${long.ms} ms for ${long.frames} frames`);
+  assert.ok(usedMs < 20_000, `${usedMs} ms for ${long.frames} frames`);
   for (const step of [4, 12]) {
     const { same } = await call('stream', `${SECTION}\r\n| 没有 | 表 |\n\`\`\`sh\necho "未完`, step);
     assert.equal(same, true, `in steps of ${step}`);

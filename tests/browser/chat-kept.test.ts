@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { codeRoot } from '#common';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, questions, say, status } from './chat-page.ts';
+import { answers, interrupt, questions, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
 
 test('a reload takes up a turn that has no session yet, and nothing is asked twice', async (t) => {
@@ -81,8 +81,7 @@ test('a long answer leaves its state in sight and its reader alone', async (t) =
 
   await say(page, '再说', '短');
   await list.evaluate((element) => element.scrollTo(0, 300));
-  await page.locator('.queue-item').getByText('立即').click();
-  await page.locator('.queue-item').getByText('确认打断？').click();
+  await interrupt(page.locator('.queue-item'));
   await answers(page).getByText('短', { exact: true }).waitFor({ state: 'attached' });
   assert.equal(await list.evaluate((element) => element.scrollTop), 300);
 });

@@ -1,4 +1,4 @@
-import type { FrameLocator, Page } from 'playwright-core';
+import type { FrameLocator, Locator, Page } from 'playwright-core';
 import { type ModelStep, modelScript } from '../doubles/model.ts';
 
 /** The chat page, alone or inside the frame page. */
@@ -13,6 +13,17 @@ export const status = (chat: Chat) => chat.locator('#msgs > .msg.bot .run-text')
 export async function press(chat: Chat, button: string): Promise<void> {
   await chat.locator('#stop').waitFor({ state: 'hidden' });
   await chat.locator(button).last().click();
+}
+
+/** Sends a waiting message at once. The second click must follow the first within seconds: the page makes both itself. */
+export async function interrupt(row: Locator): Promise<void> {
+  await row.getByText('立即').waitFor();
+  await row.evaluate(async (item) => {
+    for (const label of ['立即', '确认打断？']) {
+      [...item.querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click();
+      await new Promise(requestAnimationFrame);
+    }
+  });
 }
 
 /** Sends a message; `answers` says what the model does with it. */

@@ -50,11 +50,10 @@ test('a copy that the browser refuses is not passed over', async (t) => {
   await say(page, '看代码', '```js\nstart(1);\n```');
   await status(page).getByText('已完成').waitFor();
   await page.evaluate(`document.execCommand = () => false; navigator.clipboard.writeText = () => Promise.reject()`);
-  for (const button of ['.code-copy', '.msg.bot .msg-copy']) {
+  const refusals = page.locator('.toast', { hasText: '复制失败：浏览器不允许写剪贴板' });
+  for (const [at, button] of ['.code-copy', '.msg.bot .msg-copy'].entries()) {
     await page.locator(button).press('Enter');
-    const said = page.locator('.toast', { hasText: '复制失败：浏览器不允许写剪贴板' });
-    await said.waitFor();
-    await said.waitFor({ state: 'detached' });
+    await refusals.nth(at).waitFor();
   }
 });
 

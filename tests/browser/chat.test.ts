@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { until } from '../support.ts';
 import { openPage, stopClock } from './browser.ts';
-import { answers, press, questions, say, status } from './chat-page.ts';
+import { answers, interrupt, press, questions, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
 
 test('a new chat streams its answer, writes a file and is still there tomorrow', async (t) => {
@@ -43,8 +43,7 @@ test('messages wait their turn; one can be put first, and one can interrupt', as
   await row('第四条').getByText('插队').press('Enter');
   assert.equal(await row('第四条').locator('button:focus').innerText(), '插队', 'the focus moves with the row');
   await page.locator('.queue-item').first().getByText('第四条').waitFor();
-  await row('第三条').getByText('立即').click();
-  await row('第三条').getByText('确认打断？').click();
+  await interrupt(row('第三条'));
   await page.locator('.run-text').first().getByText('已停止').waitFor();
   await page.locator('#queueTray').waitFor({ state: 'hidden' });
   await answers(page).nth(3).getByText('好').waitFor();

@@ -7,7 +7,7 @@ import { codeRoot } from '#common';
 import { setEnv } from '#tests/support';
 import { API, admin, startMarket } from '../market/market.ts';
 import { publish, store } from '../market/versions.ts';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 import { startClient } from './client.ts';
 
 const says = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
@@ -98,12 +98,15 @@ test('old addresses lead to where their pages are now', async (t) => {
   const page = await openPage(t, `${market.url}/market/enter/`);
   await page.getByRole('link', { name: /进使用者入口/ }).click();
   await page.waitForURL('**/market/user/');
+  await stopClock(page); // else the page leads on before somebody stays
   await page.goto(`${market.url}/center/any/where#/reviews`);
   await page.getByRole('link', { name: '停留在此页' }).click();
   await says(page, '已选择停留，不会自动跳转。');
   await page.goto(`${market.url}/center/#/reviews`);
+  await page.clock.runFor(3000);
   await page.waitForURL('**/market/console/#/reviews');
   await page.goto(`${market.url}/market/assets/keys/index.html`);
+  await page.clock.runFor(1200);
   await page.waitForURL('**/market/console/#/keys');
 });
 

@@ -126,9 +126,7 @@ function listener(child: ChildProcess) {
   for (const stream of [child.stdout!, child.stderr!]) stream.setEncoding('utf8').on('data', take);
   return async (pattern: RegExp) => {
     const line = new RegExp(pattern, 'm');
-    await until(String(pattern), () => line.test(printed), 60_000).catch((fault) =>
-      assert.fail(`${fault}\n${printed}`),
-    );
+    await until(String(pattern), () => line.test(printed)).catch((fault) => assert.fail(`${fault}\n${printed}`));
     return line.exec(printed)!;
   };
 }

@@ -9,7 +9,7 @@ import { startProduction } from '../market/production.ts';
 import { publish } from '../market/versions.ts';
 import { until } from '../support.ts';
 import { startWebClient, type TestWebClient, TOKEN } from '../web-client.ts';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 
 const entry = ({ url }: TestWebClient) => `${url}/login?token=${encodeURIComponent(TOKEN)}`;
 const button = (page: Page | Frame, name: string) => page.getByRole('button', { name, exact: true });
@@ -110,9 +110,15 @@ test('conversations are found, named and deleted by keyboard', async (t) => {
   await page.keyboard.press('F2');
   await page.getByLabel('会话名称').fill('一号泵');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: /^一号泵/ }).waitFor();
+  await page
+    .getByRole('button', { name: /^一号泵/ })
+    .and(page.locator(':focus'))
+    .waitFor();
+  await stopClock(page); // the second press must follow the first within seconds
   await page.keyboard.press('Delete');
+  await page.clock.runFor(50); // the page is drawn
   await button(page, '确认删除').waitFor();
+  await page.clock.resume();
   await page.keyboard.press('Delete');
   await page.getByText('还没有对话。').waitFor();
   assert.deepEqual(await titles(), ['风机']);

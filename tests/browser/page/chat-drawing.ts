@@ -31,18 +31,16 @@ async function stream(text: string, step: number): Promise<Record<string, unknow
     redraws++;
     messages.followEnd();
   });
-  const start = performance.now();
   for (let end = step; end < text.length + step; end += step) {
     for (let piece = end - step; piece <= end; piece += step / 4) growing.show(text.slice(0, piece));
     frames++;
     await nextFrame();
   }
   await nextFrame();
-  const ms = performance.now() - start;
   growing.finish();
   const whole = document.createElement('div');
   render(messages.md(text), whole);
-  return { frames, redraws, changes, changedEarlier, ms, same: plain(body) === plain(whole) };
+  return { frames, redraws, changes, changedEarlier, same: plain(body) === plain(whole) };
 }
 
 /** A turn that says `words` and ends with `answer`: each state of its message, with the text that is drawn by then. */
