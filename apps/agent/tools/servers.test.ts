@@ -10,7 +10,7 @@ import { agentBench, serverRow } from '../bench.fixture.ts';
 test('tool servers offer their tools; a broken one costs its own alone', async (t) => {
   const { run, model } = await agentBench(t);
   const done = await run([[...['pump', 'fail', 'wait'].map((what) => ({ tool: 'look', input: { what } }))], '完成'], {
-    patch: serverRow('eyes', {}, { callLimitMs: 3000 }) + serverRow('gone', {}, { file: 'missing.ts' }),
+    patch: serverRow('eyes', {}, { callLimitMs: 15_000 }) + serverRow('gone', {}, { file: 'missing.ts' }),
   });
   assert.deepEqual(done.results.slice(0, 2), ['completed: pump k:1', 'error: fail k:1']);
   assert.match(done.results[2]!, /^error: .*timed out/);

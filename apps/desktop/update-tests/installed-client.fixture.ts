@@ -71,10 +71,8 @@ export function installClient(t: TestContext, files: Record<string, string>, pro
     env: {},
     events: () => readLines<ClientEvent>(path.join(user, 'events.jsonl')),
     event: (name, from = 0) =>
-      until(
-        `the client to say "${name}", after ${JSON.stringify(client.events(), null, 1)}`,
-        () => client.events().find((one, place) => place >= from && one.event === name),
-        60_000,
+      until(`the client to say "${name}", after ${JSON.stringify(client.events(), null, 1)}`, () =>
+        client.events().find((one, place) => place >= from && one.event === name),
       ),
     start: (...args) => {
       const env = { PATH: process.env.PATH, HOME: folder, DAVUDOV_USERDATA: user, ...client.env };

@@ -15,10 +15,8 @@ async function clientOf(t: TestContext, releases: TestReleases) {
   return Object.assign(client, {
     read: (name: string) => fs.readFileSync(path.join(client.app, name), 'utf8'),
     logged: (text: string) =>
-      until(
-        `"${text}" in the log`,
-        () => fs.readFileSync(path.join(client.updates, 'update.log'), 'utf8').includes(text),
-        60_000,
+      until(`"${text}" in the log`, () =>
+        fs.readFileSync(path.join(client.updates, 'update.log'), 'utf8').includes(text),
       ),
     /** Fetches the newest version and ends. */
     async fetchUpdate() {
@@ -44,7 +42,7 @@ test(
     const hold = path.join(client.setups, 'hold');
     fs.writeFileSync(hold, '');
     assert.equal(await client.start(), 0);
-    await until('the setup program', () => fs.existsSync(path.join(client.setups, 'working')), 60_000);
+    await until('the setup program', () => fs.existsSync(path.join(client.setups, 'working')));
     assert.equal(await client.start('--hidden'), 0);
     assert.equal(client.events().at(-1)?.event, 'left alone');
     fs.rmSync(hold);
@@ -102,7 +100,7 @@ test(
     const executor = await until('the setup program', () => fs.existsSync(working) && fs.readFileSync(working, 'utf8'));
     process.kill(Number(executor), 'SIGKILL');
     fs.rmSync(hold);
-    await until('the setup program to end by itself', () => fs.existsSync(path.join(client.setups, 'done')), 60_000);
+    await until('the setup program to end by itself', () => fs.existsSync(path.join(client.setups, 'done')));
     assert.ok(!fs.existsSync(path.join(client.app, 'config/model.json')));
 
     assert.equal(await client.start(), 0);

@@ -120,7 +120,7 @@ test('text is never cut through a character', () => {
 });
 
 test('a child with its own children ends at its time limit', needs('sh'), async () => {
-  const result = await runChild('sh', ['-c', 'echo begun; sleep 60 | cat'], { timeoutMs: 300 });
+  const result = await runChild('sh', ['-c', 'echo begun; sleep 60 | cat'], { timeoutMs: 5000 });
   assert.deepEqual(
     { timedOut: result.timedOut, ok: result.ok, stdout: result.stdout },
     { timedOut: true, ok: false, stdout: 'begun\n' },

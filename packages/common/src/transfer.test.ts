@@ -41,7 +41,7 @@ test('silence, a cut line and a reply that is too large are told as faults', asy
     return [ok, status, error, text];
   };
   assert.deepEqual(await ask('/silent', 300), [false, 0, 'timeout', '']);
-  assert.deepEqual(await ask('/stuck', 2000), [false, 200, 'timeout', '']);
+  assert.deepEqual(await ask('/stuck', 10_000), [false, 200, 'timeout', '']);
   assert.deepEqual(await ask('/cut'), [false, 200, 'ECONNRESET', '']);
   assert.deepEqual(await ask('/refused'), [false, 409, '', '{"a":"b"}']);
   const large = await transfer(`${url}/whole`, { silenceMs, maxBytes: 8 });

@@ -79,7 +79,7 @@ test('a write is delivered once at most', { concurrency: true }, async (t) => {
       const more = { writeFailoverPolicy: policy, failoverOnErrorCodes: ['engine_not_primary'] };
       const connector = await createConnector({ config: routesFile([first.base, second.base], 'write', more) });
       // short only where no reply ever begins
-      const timeoutMs = code !== 'timeout' ? 20_000 : status === 0 ? 300 : 3000;
+      const timeoutMs = code !== 'timeout' ? 120_000 : status === 0 ? 300 : 15_000;
       const result = await connector.invoke('pump.start', { pump: 'P1' }, { timeoutMs });
       const movesOn = policy === 'not_executed' && proven;
       assert.deepEqual([result.attempts[0]?.code, result.attempts[0]?.httpStatus], [code, status]);

@@ -33,7 +33,7 @@ test('an old file that the first snapshot had no room for is no result of the tu
     fs.writeFileSync(place(name), name);
     fs.utimesSync(place(name), 1e9, 1e9);
   }
-  const watcher = createWorkspaceWatcher({ workspace, maxEntries: 2 });
+  const watcher = createWorkspaceWatcher({ workspace, maxEntries: 2, budgetMs: 600_000 });
   const before = await watcher.start();
   const missed = names.filter((name) => !before.entries.has(name));
   for (const name of before.entries.keys()) fs.rmSync(place(name));

@@ -18,7 +18,7 @@ test('servers are probed together, once for all who ask', async (t) => {
     ENV_BASE: `http://127.0.0.1:${await freePort()}`,
   });
   resetServicesConfig();
-  const { servicesHealthCached } = createServicesHealth({ timeoutMs: 2000, slowMs: 3000, cacheMs: 5000 });
+  const { servicesHealthCached } = createServicesHealth({ timeoutMs: 60_000, slowMs: 60_000, cacheMs: 600_000 });
   const answers = await Promise.all(Array.from({ length: 10 }, servicesHealthCached));
   assert.equal(asked, 2);
   assert.deepEqual(

@@ -222,6 +222,7 @@ test('turns of one session run one after another, also when the session is new',
   const others = ['2', '3'].map((message) => ask(message, 'new-1'));
   const elsewhere = ask('x', 'other');
   assert.deepEqual(queued, ['2', '3']);
+  await until('the other session’s turn beside it', () => fs.readFileSync(log, 'utf8').includes('start x'));
   fs.writeFileSync(released, '');
   await Promise.all([first, ...others, elsewhere].map(({ ended }) => ended));
   const lines = fs.readFileSync(log, 'utf8').split('\n');

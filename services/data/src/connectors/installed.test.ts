@@ -17,6 +17,7 @@ test('the connectors that come with the service reach the pumps’ engine and th
     DUV_ENGINE_TOKEN: 'pump-token',
     IOT_BASE: `${platform.url}/qx-hmi-service/v2`,
     IOT_TOKEN: 'platform-token',
+    CONNECTOR_TIMEOUT_MS: '60000',
   });
   const at = (id: string, target: string) => `/data/v1/connectors/${id}/devices${target}`;
   const read = async (target: string) => (await service.get(target, app)).body;

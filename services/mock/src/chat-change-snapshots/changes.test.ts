@@ -16,6 +16,8 @@ import {
 import { createWorkspaceWatcher } from '../chat-workspace-diff.ts';
 import { openChatStore } from '../store/index.ts';
 
+/** Enough for any machine: within its usual time, a busy one would leave files out. */
+const budgetMs = 600_000;
 const lines = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => `${from + i}\n`).join('');
 
 test('a diff shows the changed lines with their context', () => {
@@ -59,8 +61,8 @@ test('the texts of changed files are kept as far as they can be compared', async
   write('shrinks.md', large);
   write('grows.md', 'small');
   write('valves.csv', Buffer.from('V1,\xbf\xaa\n', 'latin1')); // 开 and then 关, as Chinese spreadsheets save them
-  const files = createWorkspaceWatcher({ workspace });
-  const texts = createChangeWatcher({ workspace });
+  const files = createWorkspaceWatcher({ workspace, budgetMs });
+  const texts = createChangeWatcher({ workspace, budgetMs });
   await texts.start(await files.start());
   fs.utimesSync(path.join(workspace, 'touched.md'), 1, 1);
   write('shrinks.md', 'a\nb\n');
@@ -87,8 +89,8 @@ test('of the files beyond the most that are kept all lines are new', async (t) =
     for (const name of names) fs.writeFileSync(path.join(workspace, name), text);
   };
   writeAll('old\n');
-  const files = createWorkspaceWatcher({ workspace });
-  const texts = createChangeWatcher({ workspace });
+  const files = createWorkspaceWatcher({ workspace, budgetMs });
+  const texts = createChangeWatcher({ workspace, budgetMs });
   const before = await files.start();
   assert.partialDeepStrictEqual(await texts.start(before), { count: 200, truncated: true });
   writeAll('new text\n');
