@@ -1,4 +1,4 @@
-import { describeError, parseJson } from './text.ts';
+import { describeError, parseJson, silenceText } from './text.ts';
 
 export interface FetchOptions {
   method?: string;
@@ -63,10 +63,6 @@ function headersOf(headers: Record<string, string> | undefined): Headers | null 
   } catch {
     return null;
   }
-}
-
-export function silenceText(limitMs: number): string {
-  return `${limitMs / 1000} 秒内没有应答`;
 }
 
 /** The first text code along a fault's chain of causes, else its message. */

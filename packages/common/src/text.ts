@@ -75,6 +75,11 @@ export function describeError(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** What people read of somebody who was asked and has said nothing. */
+export function silenceText(limitMs: number): string {
+  return `${limitMs / 1000} 秒内没有应答`;
+}
+
 /** A file's size in the chat, for the user and the model alike: `900 B`, `2 KB`, `1.0 MB`. */
 export function humanSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;

@@ -1,8 +1,8 @@
 import type { ClientRequest, IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { type FetchResult, silenceText, transportCode } from './fetch.ts';
-import { describeError, parseJson } from './text.ts';
+import { type FetchResult, transportCode } from './fetch.ts';
+import { describeError, parseJson, silenceText } from './text.ts';
 
 export interface TransferOptions {
   method?: string;

@@ -25,6 +25,7 @@ test('a reply is a record whatever went wrong', async (t) => {
     assert.deepEqual([reply.ok, reply.status, reply.error], [ok, status, error], path);
     if (!ok) assert.equal(failureText(reply, '保存失败'), text);
   }
+  assert.equal((await request(`${base}/slow`, { timeoutMs: 50 })).message, '0.05 秒内没有应答');
   const newest = latest();
   const overtaken = request(`${base}/slow`, { signal: newest() });
   newest();

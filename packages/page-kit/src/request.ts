@@ -1,4 +1,4 @@
-import { describeError, parseJson } from '#common/text';
+import { describeError, parseJson, silenceText } from '#common/text';
 
 export interface RequestOptions {
   /** GET without a body, POST with one, unless named. */
@@ -19,7 +19,7 @@ interface ReplyHead {
   /** The parsed JSON body; null when it is none. */
   // biome-ignore lint/suspicious/noExplicitAny: a reply is anything until its reader has looked at it
   body: any;
-  /** The reply's own `message`, or the transport's when no reply came; may be empty. Shown as text only. */
+  /** The reply's own `message`, or why none came; may be empty. Shown as text only. */
   message: string;
   /** Why there is no reply; empty when one came. */
   error: '' | 'timeout' | 'aborted' | 'unreachable';
@@ -33,12 +33,13 @@ const REQUEST_LIMIT_MS = 30_000;
 /** Asks a server for JSON and never throws: whatever went wrong stands in the reply. */
 // biome-ignore lint/suspicious/noExplicitAny: a caller that names no type reads the data as it comes
 export async function request<T = any>(url: string, options: RequestOptions = {}): Promise<Reply<T>> {
-  const limit = timeLimit(options.timeoutMs ?? REQUEST_LIMIT_MS);
+  const { timeoutMs = REQUEST_LIMIT_MS } = options;
+  const limit = timeLimit(timeoutMs);
   try {
     const reply = await fetch(url, fetchOptions(options, limit));
     return replyOf(reply.status, await reply.text());
   } catch (fault) {
-    return { ok: false, status: 0, data: undefined, body: null, ...transportFault(fault, options, limit) };
+    return { ok: false, status: 0, data: undefined, body: null, ...transportFault(fault, options, limit, timeoutMs) };
   }
 }
 
@@ -81,7 +82,8 @@ export async function readEvents<E>(
   onEvent: (event: E) => void,
   options: StreamOptions = {},
 ): Promise<StreamEnd> {
-  const quiet = silenceLimit(options.silenceMs ?? 0);
+  const { silenceMs = 0 } = options;
+  const quiet = silenceLimit(silenceMs);
   try {
     const reply = await fetch(url, fetchOptions(options, quiet.signal));
     if (!reply.ok || !reply.body) {
@@ -96,7 +98,7 @@ export async function readEvents<E>(
     }
     return { ok: true, status: reply.status, body: null, message: '', error: '' };
   } catch (fault) {
-    return { ok: false, status: 0, body: null, ...transportFault(fault, options, quiet.signal) };
+    return { ok: false, status: 0, body: null, ...transportFault(fault, options, quiet.signal, silenceMs) };
   } finally {
     quiet.end();
   }
@@ -157,10 +159,11 @@ function transportFault(
   fault: unknown,
   options: Pick<RequestOptions, 'signal'>,
   limit: AbortSignal | undefined,
+  limitMs: number,
 ): Pick<ReplyHead, 'message' | 'error'> {
   const message = describeError(fault);
   if (options.signal?.aborted) return { message, error: 'aborted' };
-  return { message, error: limit?.aborted ? 'timeout' : 'unreachable' };
+  return limit?.aborted ? { message: silenceText(limitMs), error: 'timeout' } : { message, error: 'unreachable' };
 }
 
 function messageOf(body: { message?: unknown } | null): string {
