@@ -78,6 +78,10 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
   await button(page, '刷新').click();
   await says(page, /^暂时读不到数据服务的清单：这里只有市场保管的 KEY/);
   await says(page, '至少 1 把 · 30 天内到期 0 把');
+  await page.getByRole('link', { name: '概览' }).click();
+  for (const name of ['KEY 30 天内到期', '待审批数据申请']) {
+    await page.getByRole('link', { name: new RegExp(`^${name} — .* 去处理 →$`) }).waitFor();
+  }
 });
 
 test('a new app that reads data gets its key before its first package', async (t) => {

@@ -43,7 +43,9 @@ export function todos() {
 
 async function expiringKeys(signal: AbortSignal): Promise<number | null> {
   const reply = await listKeys(signal);
-  return reply.ok ? reply.data.keys.filter((key) => expiringSoon(key)).length : null;
+  if (!reply.ok) return null;
+  const { keys, incomplete } = reply.data;
+  return sumOf([keys.filter((key) => expiringSoon(key)).length], !incomplete);
 }
 
 /** Those of developers and those of users, as far as they can be read. */
@@ -55,8 +57,13 @@ async function pendingRequests(signal: AbortSignal): Promise<number | null> {
   const counts = [
     counted(forApps, ({ requests }) => requests, 'pending'),
     counted(forUsers, () => dataRequestRows<DataRequest>(forUsers), 'pending'),
-  ].filter((count) => count !== null);
-  return counts.length ? counts.reduce((sum, count) => sum + count, 0) : null;
+  ];
+  return sumOf(counts, !counts.includes(null));
+}
+
+/** None among what could be read doesn't mean that nothing waits, unless that was all. */
+function sumOf(counts: readonly (number | null)[], isAll: boolean): number | null {
+  return counts.reduce<number>((sum, count) => sum + (count ?? 0), 0) || (isAll ? 0 : null);
 }
 
 async function openAlerts(signal: AbortSignal): Promise<number | null> {
