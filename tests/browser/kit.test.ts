@@ -239,6 +239,16 @@ test('a browser that is too old says which version the page needs', async (t) =>
   await page.getByText('这个浏览器太旧，打不开本页。请更新到 Edge / Chrome 114、Firefox 128 或更新的版本。').waitFor();
 });
 
+test('names of facts stand beside their values, in one column', async (t) => {
+  const { page } = await openConsole(t, '');
+  await page.getByRole('button', { name: '查看配置' }).click();
+  const place = async (text: string) => (await page.getByRole('definition').getByText(text).boundingBox())!;
+  const [driver, address] = [await place('duv-pump@1.2.0'), await place('http://10.20.30.40')];
+  const name = (await page.getByRole('term').getByText('驱动').boundingBox())!;
+  assert.deepEqual([name.y, driver.x], [driver.y, address.x]);
+  assert.ok(name.x + name.width < driver.x);
+});
+
 test('the bar says where one is and leads elsewhere, and of a long list the list alone scrolls', async (t) => {
   const { page } = await openConsole(t, '?column#/pumps');
   await rows(page).first().waitFor();
