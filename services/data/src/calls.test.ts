@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
 import { readLines } from '#common';
-import type { AccessLogEntry } from '#contracts/data-service';
+import type { AccessLogEntry, HeldWrite } from '#contracts/data-service';
 import { engineListener } from '#tests/doubles/engine';
-import { serve } from '#tests/support';
+import { serve, until } from '#tests/support';
 import { admin, PUMP, startData } from './data-service.fixture.ts';
 
 const READ = '/data/v1/capabilities/device.get_properties/invoke';
@@ -123,6 +123,33 @@ test('a write is approved over HTTP, carried out once, and found in the audit', 
     [502, 'execute_failed', { approvalId: failing.split('/').at(-1) }],
   );
   assert.equal((await service.get('/data/v1/approvals/stats', admin)).body.data.byStatus.approved, 1);
+});
+
+test('the engine is asked once for the names of each device, and for none once nobody waits for them', async (t) => {
+  const service = await startData(t);
+  const { engine } = service;
+  const { app } = await service.issue('operator-desk', { dataScopes: [{ dataDomains: ['control'], access: 'write' }] });
+  const hold = (deviceCode: string) =>
+    service.send('POST', '/data/v1/capabilities/device.set_property/invoke', { ...WRITE, deviceCode }, app);
+  let looks = 0;
+  const pending = async (): Promise<HeldWrite[]> => {
+    looks++;
+    return (await service.get('/data/v1/approvals?status=pending', admin)).body.data.approvals;
+  };
+  for (let n = 0; n < 3; n++) await hold(PUMP);
+  engine.requests.length = 0;
+  await until('all names', async () => (await pending()).every(({ names }) => names?.property === 'A泵启停控制'));
+  assert.ok(engine.requests.length <= 2 * looks, `${engine.requests.length} requests for ${looks} looks`);
+
+  for (let n = 0; n < 8; n++) await hold(`other-${n}`);
+  const silence = Promise.withResolvers<void>();
+  engine.interfere = () => silence.promise;
+  engine.requests.length = 0;
+  assert.equal((await pending()).length, 11);
+  silence.resolve();
+  await service.get('/real/health', app); // by its answer, whoever still asked has gone on
+  const asked = engine.requests.filter(({ body }) => body.deviceCode);
+  assert.ok(asked.length <= 4, `${asked.length} devices asked for`);
 });
 
 test('a service that is killed in the middle of a write says so when it is back', async (t) => {

@@ -90,8 +90,14 @@ export async function deviceValues(deviceCode: string): Promise<DeviceValues | R
   return { deviceCode, errorCode, properties: propertiesIn(json), ts: Date.now() };
 }
 
-/** How a device and its properties are called; null when the engine doesn't have it. */
-export async function knownDevice(deviceCode: string): Promise<{ name: string; properties: DeviceProperty[] } | null> {
+/** How a device and its properties are called. */
+export interface KnownDevice {
+  name: string;
+  properties: DeviceProperty[];
+}
+
+/** Null when the engine doesn't have it. */
+export async function knownDevice(deviceCode: string): Promise<KnownDevice | null> {
   const device = await findDevice(deviceCode);
   return device ? { name: device.deviceName, properties: (await valuesOf(device)).properties } : null;
 }
