@@ -32,6 +32,7 @@ test('a device is found among thousands with its live values, and so is what is 
   const page = await openPage(t, station.page('catalog.html'));
   await says(page, '3,002 台设备');
   await page.getByRole('button', { name: /^FAS.*2 个节点未接入/ }).click();
+  await page.getByRole('row', { name: /BAS系统.* 2 \/ 0 \/ 0 已接入/ }).waitFor();
   await page.getByRole('button', { name: 'BAS系统' }).click();
   await page.getByRole('button', { name: '一类' }).click();
   await says(page, '共 3,002 台 · 在线 2 台（0.1%）');

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
+import type { CellState } from '#contracts/catalog';
 import type { CatalogDeviceType, CatalogSystemRow } from '#contracts/catalog-views';
 import { pageState, statusTag } from '#kit';
 import { openDeviceTypeDrawer } from '../drawers/device-type.ts';
@@ -52,18 +53,25 @@ function missingRow(row: CatalogSystemRow): TemplateResult {
 }
 
 function connectedRows(row: CatalogSystemRow, most: number): TemplateResult {
-  const { code, name, levelName, devices, points, cells } = row;
+  const { code, name, levelName, devices, points } = row;
+  const { connected, missing, na } = cellsOf(row);
   const isOpen = state.expanded.has(code);
   return html`
     <tr class="opens" data-system=${code} @click=${() => unfold(code)}>
       <td aria-hidden="true">${isOpen ? '▾' : '▸'}</td>
       <td><button type="button" class="link" aria-expanded=${isOpen}>${name}</button> <span class="muted">${code}</span></td>
       <td>${levelName}</td><td class="number">${figure(devices)}</td><td class="number">${pointCount(points)}</td>
-      <td>${cells.connected} / ${cells.missing} / ${cells.na}</td>
+      <td>${connected} / ${missing} / ${na}</td>
       <td>${statusTag('ok', '已接入')}</td>
       <td>${bar(share(devices, most))}</td>
     </tr>
     ${isOpen ? row.deviceTypes.map((type) => typeRow(row, type)) : nothing}`;
+}
+
+/** What is read from the engine counts a system's cells in the coverage alone. */
+function cellsOf({ code, cells }: CatalogSystemRow): Record<CellState, number> {
+  const column = state.coverage?.columnStats.find(({ system }) => system === code);
+  return cells.total ? cells : (column ?? cells);
 }
 
 function typeRow(system: CatalogSystemRow, type: CatalogDeviceType): TemplateResult {
