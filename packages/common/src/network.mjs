@@ -17,11 +17,22 @@ export function networkSettings(env) {
   for (const name of ['http_proxy', 'https_proxy']) {
     const given = env[name] || env[name.toUpperCase()];
     if (!given) continue;
-    const address = given.includes('://') ? given : `http://${given}`;
-    const proxy = URL.canParse(address) ? new URL(address) : null;
-    const usable = proxy !== null && /^https?:$/.test(proxy.protocol); // Node would not even start with another
-    if (!usable) console.error(`${name.toUpperCase()} names no HTTP proxy, so none is used.`);
-    settings[name] = settings[name.toUpperCase()] = usable ? proxy.href : '';
+    const address = proxyAddress(given);
+    if (!address) console.error(`${name.toUpperCase()} names no HTTP proxy, so none is used.`);
+    settings[name] = settings[name.toUpperCase()] = address;
   }
   return settings;
+}
+
+/** The address in the only form with which Node starts; empty when there is none. */
+function proxyAddress(given) {
+  const whole = given.includes('://') ? given : `http://${given}`;
+  const address = whole.replace(/\\|%(?![\da-f]{2})/gi, encodeURIComponent); // as in DOMAIN\name and 100%
+  try {
+    const { protocol, username, password, pathname, search, hash, href } = new URL(address);
+    decodeURIComponent(username + password); // as Node does
+    return /^https?:$/.test(protocol) && pathname + search + hash === '/' ? href : '';
+  } catch {
+    return '';
+  }
 }
