@@ -4,7 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { sha256 } from '#common';
-import { startMarket } from '../market/market.ts';
+import { API, PASSWORD, startMarket } from '../market/market.ts';
 import { startReleases, type TestReleases } from '../releases.ts';
 import { tempDir } from '../support.ts';
 import { openPage, stopClock } from './browser.ts';
@@ -131,6 +131,7 @@ test('through the market nobody logs in twice, and the audit trail names whoever
   const market = await startMarket(t, {
     MARKET_RELEASE_BASE: releases.url,
     MARKET_RELEASE_TOKEN: 'release-token',
+    MARKET_OPS_PASS: PASSWORD,
   });
   const page = await openPage(t, `${market.url}/market/user/`);
   await page.evaluate(`localStorage.setItem('release.actor', '前一位')`);
@@ -173,4 +174,14 @@ test('through the market nobody logs in twice, and the audit trail names whoever
       ['republish', 'li'],
     ],
   );
+
+  await page.context().clearCookies();
+  const ops = { user: 'ops', password: PASSWORD };
+  assert.equal((await page.request.post(`${market.url}${API}/console/login`, { data: ops })).status(), 200);
+  await page.goto(`${market.url}/release/console/`);
+  await elsewhere.getByText('环境管理台').waitFor();
+  await row(page, /^0.5.0/)
+    .getByRole('button', { name: '回滚为当前' })
+    .click();
+  assert.equal(await dialog.getByLabel('操作人').inputValue(), 'ops');
 });

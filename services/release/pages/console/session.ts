@@ -1,6 +1,6 @@
 import { html } from 'lit';
 import { until } from 'lit/directives/until.js';
-import { ownAccount } from '#contracts/market-people';
+import { consoleAccount, ownAccount } from '#contracts/market-people';
 import * as calls from '#contracts/releases';
 import { consoleSession, type Person } from '#kit';
 import { ask } from './ask.ts';
@@ -10,11 +10,15 @@ import { operator } from './operator.ts';
 const personIn = ({ user, role }: { user?: string | null; role?: string } = {}): Person | null =>
   user ? { name: user, ...(role ? { role: '应用市场' } : {}) } : null;
 
-/** Takes over who is signed in at the market, before which this page then stands; nobody by name for its own operators. */
+/**
+ * Takes over who is signed in at the market, before which this page then stands: with an account of one's own, or as an
+ * administrator at the market's console. Whoever came there with the token has no name.
+ */
 async function comeFromMarket(): Promise<void> {
   const user = (await ask(ownAccount)).data?.user;
-  const name = user?.name || user?.username || user?.email || '';
-  operator.comeFromMarket(name, Boolean(user && user.services.env !== 'none'));
+  if (user) return operator.comeFromMarket(user.name || user.username || user.email, user.services.env !== 'none');
+  const account = (await ask(consoleAccount)).data?.account;
+  operator.comeFromMarket(account?.username ?? '', Boolean(account));
 }
 
 export const session = consoleSession({
