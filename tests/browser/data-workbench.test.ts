@@ -154,6 +154,11 @@ test('a key is issued, used and revoked, and both logs tell of it', async (t) =>
   await button(page, '校验完整性').click();
   await says(page, /链完整 ✔\n记录 \d+ 条/);
 
+  await service.issue('pump-app', { dataScopes: [{ ...READ_ALL[0], system: 'BAS' }] });
+  await tab(page, '授权台账');
+  await page.getByRole('row', { name: /pump-app \*\/\* .* 已被替换$/ }).waitFor();
+  await page.getByRole('row', { name: /pump-app BAS\/\* .* 生效$/ }).waitFor();
+
   await service.kill();
   await tab(page, '接口访问日志');
   await says(page, /^访问日志加载失败：/);
