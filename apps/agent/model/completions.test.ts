@@ -50,3 +50,17 @@ test('calls are told apart, however an endpoint counts them', () => {
     assert.deepEqual(Object.values(found), ['ls {}', 'read {"a":1}'], what);
   }
 });
+
+test('an answer ends only where the endpoint gives a reason', () => {
+  const cases: [reason: unknown, stop: string | undefined][] = [
+    [null, undefined],
+    ['', undefined],
+    ['stop', 'end_turn'],
+    ['length', 'max_tokens'],
+  ];
+  for (const [finish_reason, stop] of cases) {
+    const events = fromCompletions()({ choices: [{ delta: { content: '水' }, finish_reason }] });
+    const end = events.find(({ type }) => type === 'message_delta');
+    assert.equal(end?.type === 'message_delta' ? end.delta?.stop_reason : undefined, stop, String(finish_reason));
+  }
+});

@@ -93,7 +93,8 @@ export function fromCompletions(): (piece: Record<string, unknown>) => StreamEve
       ...say('text', content),
       ...recordsIn(tool_calls).flatMap(call),
     ];
-    const stop_reason = typeof reason === 'string' ? (STOP_REASONS[reason] ?? 'end_turn') : null;
+    // some endpoints give an empty one with every piece
+    const stop_reason = typeof reason === 'string' && reason ? (STOP_REASONS[reason] ?? 'end_turn') : null;
     const { prompt_tokens: input_tokens, completion_tokens: output_tokens } = asRecord(usage) as Record<string, number>;
     if (stop_reason || input_tokens) {
       events.push({ type: 'message_delta', delta: { stop_reason }, usage: { input_tokens, output_tokens } });
