@@ -61,10 +61,10 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
       return { port: vm.port ?? null, containerId: await idOf(vm) };
     },
     async stopService(vm) {
-      await returnWithEngine(vm, false);
       await docker(['stop', nameOf(vm)], 30_000).catch((error) => {
         if (!/no such container/i.test(error.message)) throw error; // it may run on, or come back with the engine
       });
+      await returnWithEngine(vm, false); // not before: a service that ends has time for little more than the first call
       return true;
     },
     async remove(vm) {
