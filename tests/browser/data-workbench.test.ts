@@ -100,6 +100,13 @@ test('an administrator decides who gets which data, and which write is carried o
   await page.getByLabel('驳回原因').fill('现场有人');
   await button(page, '确认驳回').click();
   await says(page, `已驳回：${PUMP}`); // the engine that knows its name is away
+
+  await hold();
+  await button(page, '刷新').click();
+  await button(page, '批准并执行').waitFor();
+  await service.kill();
+  await button(page, '批准并执行').click();
+  await says(page, /^失败：.*；写入可能已生效，请先核对设备状态$/);
 });
 
 test('a key is issued, used and revoked, and both logs tell of it', async (t) => {

@@ -28,9 +28,6 @@ export class EngineError extends Refusal<ErrorKind> {
   }
 }
 
-/** What is said of a write whose outcome nobody told. */
-export const WRITE_IN_DOUBT = '写入可能已生效，请先核对设备状态';
-
 export type RefusalReason = DenyReason | 'capability_unknown_scope' | 'permission_readonly';
 
 /** The HTTP status for a decision's reason. A call that waits for approval is no failure. */

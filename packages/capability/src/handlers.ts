@@ -1,7 +1,7 @@
 import { isAbsent } from '#common';
-import type { CapabilityParams, EngineDevice } from '#contracts/capability';
+import { type CapabilityParams, type EngineDevice, WRITE_IN_DOUBT } from '#contracts/capability';
 import type { EngineClient } from './engine-client.ts';
-import { EngineError, type ErrorKind, WRITE_IN_DOUBT } from './errors.ts';
+import { EngineError, type ErrorKind } from './errors.ts';
 
 export interface CapabilityHandler {
   run(engine: EngineClient, params?: CapabilityParams, options?: RunOptions): Promise<Record<string, unknown>>;

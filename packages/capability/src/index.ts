@@ -18,7 +18,6 @@ export {
   type ErrorKind,
   errorKind,
   type RefusalReason,
-  WRITE_IN_DOUBT,
 } from './errors.ts';
 export { createGuard, type Guard, type GuardData, LAB_DEVICES, seedDemoAuthz, TEMPLATE_PUMP } from './guard.ts';
 export { type CapabilityHandler, HANDLERS } from './handlers.ts';

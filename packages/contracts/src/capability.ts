@@ -2,6 +2,9 @@ import type { Access } from '#contracts/authorization';
 import type { Channel, Sensitivity } from '#contracts/protocol';
 import { call } from './call.ts';
 
+/** What is said of a write whose outcome nobody told. */
+export const WRITE_IN_DOUBT = '写入可能已生效，请先核对设备状态';
+
 /** A named ability of the station's equipment, as the catalogue lists it. */
 export interface CapabilityEntry {
   /** Dotted, such as `device.get_properties`. */

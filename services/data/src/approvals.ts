@@ -1,6 +1,6 @@
-import { carryOut, closeTicket, WRITE_IN_DOUBT } from '#capability';
+import { carryOut, closeTicket } from '#capability';
 import { asRecord, describeError, Refusal } from '#common';
-import type { ApprovalTicket } from '#contracts/capability';
+import { type ApprovalTicket, WRITE_IN_DOUBT } from '#contracts/capability';
 import type { Parts } from './parts.ts';
 
 const CONNECTOR = 'connector:';

@@ -1,9 +1,8 @@
 import { asRecord, cutUnits, type FetchResult, fetchJson, isRecord, parseJson, textOf } from '#common';
 import { requestOf } from '#contracts/call';
-import { callCapability } from '#contracts/capability';
+import { callCapability, WRITE_IN_DOUBT } from '#contracts/capability';
 import { invokeCapability } from '#contracts/data-service';
 import { isKeyEnded } from '#contracts/dataauth';
-import { WRITE_IN_DOUBT } from '../errors.ts';
 import { approvalToolPayload } from '../tool-payload.ts';
 import { summarize } from './device-summary.ts';
 import { fail, type ToolArguments, type ToolResult, texts } from './result.ts';

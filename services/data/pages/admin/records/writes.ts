@@ -1,8 +1,9 @@
 import { html, type TemplateResult } from 'lit';
 import { plainLine } from '#common/text';
+import { WRITE_IN_DOUBT } from '#contracts/capability';
 import { approveWrite, type HeldWrite, listApprovals, rejectWrite } from '#contracts/data-service';
 import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
-import { askData } from '../api.ts';
+import { type ApiError, askData } from '../api.ts';
 import { list } from '../list.ts';
 import { askReason, attempt } from '../say.ts';
 import { outputBox, type Section } from '../section.ts';
@@ -57,7 +58,7 @@ export function heldWrites(redraw: () => void): Section {
       const { result } = await askData(approveWrite, { id }, { comment: '管理台批准' });
       output = `已执行：${JSON.stringify(result, null, 2)}`;
     } catch (fault) {
-      output = `失败：${(fault as Error).message}`;
+      output = `失败：${whyNot(fault as ApiError)}`;
       hasFailed = true;
       return redraw();
     }
@@ -88,6 +89,12 @@ export function heldWrites(redraw: () => void): Section {
         content: html`${writes.element}${outputBox(output, hasFailed)}`,
       }),
   };
+}
+
+/** Where the service itself says nothing, the write may be on its way: whoever asks for it again may send it twice. */
+function whyNot({ message, status, body }: ApiError): string {
+  const isLost = status === 0 || (status >= 500 && !body?.reason);
+  return isLost ? `${message}；${WRITE_IN_DOUBT}` : message;
 }
 
 /** What will happen, in the words of the station where the engine has some, and below it the codes that are sent. */
