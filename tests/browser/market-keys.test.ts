@@ -147,7 +147,10 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await reason.fill('范围太大');
   await button(page.getByRole('dialog'), '驳回').click();
   await button(row(page, /查看泵房水位/), '通过').click();
-  await page.getByRole('dialog').getByText('授权不会自动到期，需要时请收回。').waitFor();
+  await page
+    .getByRole('dialog')
+    .getByText(/数据类别「水位\/液位」.*授权不会自动到期，需要时请收回。/)
+    .waitFor();
   await button(page.getByRole('dialog'), '确认通过').click();
   await says(page, '待审批 0 条（');
   const { requests } = (await market.get(`${API}/app-key-requests`, admin)).body;

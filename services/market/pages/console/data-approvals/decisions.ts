@@ -1,14 +1,15 @@
 import type { DataRequest } from '#contracts/data-service';
-import { confirm, orDash } from '#kit';
+import { confirm } from '#kit';
 import * as keys from '../../calls/keys.ts';
 import { NO_END } from '../../shared/data-access.ts';
+import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';
 
 /** Lets an app read what a user has asked for. */
 export async function approveDataRequest(request: DataRequest): Promise<boolean> {
   const { system, category, days } = request;
-  const scope = `子系统「${orDash(system)}」/ 数据类别「${orDash(category)}」`;
+  const scope = `子系统「${textOf(SYSTEM_NAME, system)}」/ 数据类别「${textOf(DOMAIN_NAME, category)}」`;
   const sure = await confirm({
     title: '确认通过数据申请',
     text: `通过后将向数据服务写入授权台账：${scope}，只读，期限 ${days || '—'} 天。授权立即生效并写审计。${NO_END}`,
@@ -22,7 +23,7 @@ export function rejectDataRequest(request: DataRequest): Promise<boolean> {
   return rejectWithReason({
     title: '驳回数据申请',
     label: '驳回原因（必填，会展示给申请人）',
-    hint: `系统「${orDash(request.system)}」/ 类别「${orDash(request.category)}」`,
+    hint: `系统「${textOf(SYSTEM_NAME, request.system)}」/ 类别「${textOf(DOMAIN_NAME, request.category)}」`,
     done: '已驳回数据申请',
     send: (reason) => keys.rejectDataRequest(request.id, reason),
   });
