@@ -6,7 +6,8 @@
  */
 export function networkSettings(env) {
   const named = (env.no_proxy || env.NO_PROXY || '').split(',').filter(Boolean);
-  const direct = [...new Set([...named, 'localhost', '127.0.0.1', '::1'])].join(',');
+  // Node knows the star for everything only where it stands alone.
+  const direct = named.includes('*') ? '*' : [...new Set([...named, 'localhost', '127.0.0.1', '::1'])].join(',');
   const settings = {
     NODE_USE_ENV_PROXY: '1',
     NODE_USE_SYSTEM_CA: env.NODE_USE_SYSTEM_CA ?? '1',

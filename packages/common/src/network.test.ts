@@ -21,4 +21,5 @@ test('proxies are taken as other programs take them, and those with which Node w
   assert.doesNotMatch(JSON.stringify(said.calls.map((call) => call.arguments)), /p#w|p%ffw/);
   const direct = networkSettings({ NO_PROXY: '.metro.example' });
   assert.deepEqual([direct.no_proxy, direct.NO_PROXY], Array(2).fill('.metro.example,localhost,127.0.0.1,::1'));
+  assert.equal(networkSettings({ no_proxy: '*' }).NO_PROXY, '*');
 });
