@@ -62,9 +62,17 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
   await row(page, '今天的水位').click();
   await chat.locator('.msg.bot').getByText('高了').waitFor();
   assert.equal(await row(page, '今天的水位').locator('.news').count(), 0);
+  await chat.locator('#input').fill(`明天的呢 ${modelScript([{ hang: true }])}`);
+  await chat.locator('#input').press('Enter');
+  await row(page, '今天的水位').locator('.live').waitFor({ state: 'attached' }); // the pointer rests there
   await page.locator('#newChat').click();
   await framed(page, 'chat.html?embed=1&new=1');
   assert.equal(await title(page), '新工作');
+
+  const sessionId = await row(page, '今天的水位').getAttribute('data-session');
+  const { job } = (await client.gateway.get(`/chat/jobs/latest?sessionId=${sessionId}`)).body.data;
+  await client.gateway.send('POST', `/chat/jobs/${job.id}/cancel`);
+  await row(page, '今天的水位').getByText('未完成').waitFor();
 });
 
 test('sessions are renamed, filed, searched and deleted where they stand', async (t) => {

@@ -90,6 +90,7 @@ export const DICT: ReadonlyMap<string, string> = new Map([
   ['天', 'd'],
   ['待回答', 'waiting'],
   ['已完成', 'done'],
+  ['未完成', 'not done'],
   ['你离开后有新结果，点开查看', 'There is a new result since you left'],
   ['这一轮在等你回答，切回去就能答', 'This turn waits for your answer'],
 

@@ -9,9 +9,10 @@ export const list = {
   state: 'loading' as 'loading' | 'ready' | 'unavailable',
   /** Folders that the user closed; all others are open. */
   closed: new Set<string>(),
-  running: new Set<string>(),
-  /** Sessions that finished while another one was open. */
-  done: new Set<string>(),
+  /** Sessions at work, with how many of their turns had failed before. */
+  running: new Map<string, number>(),
+  /** The same of those that ended while another one was open. */
+  done: new Map<string, number>(),
 };
 
 let draw = () => {};
@@ -34,9 +35,9 @@ export function takeList(data: Partial<SessionList> | undefined, query: string, 
     title: row.title || '',
   }));
   // Every answer names the sessions that run, also one to a search that they don't match.
-  const running = new Set(rows.filter(isRunning).map(({ id }) => id));
-  for (const id of list.running) list.done.add(id);
-  for (const id of [open, ...running]) list.done.delete(id);
+  const running = new Map(rows.filter(isRunning).map(({ id, failedCount = 0 }) => [id, failedCount]));
+  for (const [id, failed] of list.running) list.done.set(id, failed);
+  for (const id of [open, ...running.keys()]) list.done.delete(id);
   const folders = Array.isArray(data?.folders) ? data.folders : [];
   Object.assign(list, { rows, folders, query, running, state: 'ready' });
 }

@@ -195,8 +195,10 @@ function state(session: SessionListRow, active: boolean): TemplateResult {
       ><i class="dot on"></i><span class="time">${shortElapsed(running.startedAt || Date.now())}</span></span
     >`;
   }
-  if (!active && list.done.has(session.id)) {
-    return html`<span class="when news" title=${t('你离开后有新结果，点开查看')}>${t('已完成')}</span>`;
+  const failedBefore = active ? undefined : list.done.get(session.id);
+  if (failedBefore !== undefined) {
+    const [word, look] = (session.failedCount ?? 0) > failedBefore ? ['未完成', 'unfinished'] : ['已完成', ''];
+    return html`<span class="when news ${look}" title=${t('你离开后有新结果，点开查看')}>${t(word)}</span>`;
   }
   return html`<span class="when time">${relTime(session.createdAt || session.updatedAt)}</span>`;
 }

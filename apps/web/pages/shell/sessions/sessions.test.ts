@@ -28,7 +28,7 @@ test('a session that ended unseen is marked until it is opened or runs again', (
   const row = (id: string, runs = false) =>
     ({ id, title: '', running: runs ? { jobId: 'j' } : null }) as SessionListRow;
   const answer = (...sessions: SessionListRow[]) => ({ sessions, folders: [] }) as Partial<SessionList>;
-  const marks = () => [...list.done].join();
+  const marks = () => [...list.done.keys()].join();
 
   takeList(answer(row('a', true), row('b', true), row('c', true)), '', 'b');
   takeList(answer(row('c', true)), 'only c', 'b');
