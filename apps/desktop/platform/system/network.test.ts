@@ -27,16 +27,17 @@ test('the proxy of Windows is read as its settings name it', () => {
 HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
     ProxyEnable    REG_DWORD    0x${enabled}
     ProxyServer    REG_SZ    ${server}
-    ProxyOverride    REG_SZ    *.metro.example;10.0.0.1;<local>\r
+    ProxyOverride    REG_SZ    *.metro.example;10.0.*;<local>\r
 `;
-  const no_proxy = '*.metro.example,10.0.0.1';
+  const no_proxy = '*.metro.example,10.0.*,10.0.3.4,market';
+  const addresses = ['http://10.0.3.4:8091', 'http://10.1.0.1', 'http://market:8091/', 'https://model.example'];
   const cases: [text: string, proxy: object][] = [
     [listing(0, 'proxy:8080'), {}],
     [listing(1, ''), {}],
     [listing(1, 'proxy:8080'), { http_proxy: 'http://proxy:8080', https_proxy: 'http://proxy:8080', no_proxy }],
     [listing(1, 'http=a:1;https=b:2;ftp=c:3'), { http_proxy: 'http://a:1', https_proxy: 'http://b:2', no_proxy }],
   ];
-  for (const [text, proxy] of cases) assert.deepEqual(proxyOf(text), proxy, text);
+  for (const [text, proxy] of cases) assert.deepEqual(proxyOf(text, addresses), proxy, text);
 });
 
 test('a proxy script is asked for every address, and what it lets through directly stays direct', async () => {

@@ -21,7 +21,7 @@ export async function joinNetwork(addresses: string[]): Promise<void> {
 async function windowsProxy(addresses: string[]): Promise<NodeJS.ProcessEnv> {
   const place = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
   const { stdout } = await runChild('reg', ['query', place]);
-  return hasScript(stdout) ? proxyByScript([...addresses, ...ANYWHERE], askScript) : proxyOf(stdout);
+  return hasScript(stdout) ? proxyByScript([...addresses, ...ANYWHERE], askScript) : proxyOf(stdout, addresses);
 }
 
 const valueIn = (listing: string, name: string) =>
@@ -29,8 +29,11 @@ const valueIn = (listing: string, name: string) =>
 
 const hasScript = (listing: string) => valueIn(listing, 'AutoConfigURL') !== '';
 
-/** Reads the listing of Windows' internet settings. */
-export function proxyOf(listing: string): NodeJS.ProcessEnv {
+/**
+ * Reads the listing of Windows' internet settings. Other programs don't know its patterns for hosts that need no proxy,
+ * such as `10.*`: those of `addresses` that they mean are named.
+ */
+export function proxyOf(listing: string, addresses: string[]): NodeJS.ProcessEnv {
   const server = valueIn(listing, 'ProxyServer');
   if (Number(valueIn(listing, 'ProxyEnable')) !== 1 || !server) return {};
   // One address for everything, or `http=…;https=…`
@@ -39,10 +42,21 @@ export function proxyOf(listing: string): NodeJS.ProcessEnv {
     const found = server.includes('=') ? named[kind] : server;
     return found && (found.includes('://') ? found : `http://${found}`);
   };
-  const direct = valueIn(listing, 'ProxyOverride')
-    .split(';')
-    .filter((host) => host && host !== '<local>');
-  return { http_proxy: address('http'), https_proxy: address('https'), no_proxy: direct.join(',') };
+  const patterns = valueIn(listing, 'ProxyOverride').split(';').filter(Boolean);
+  const hosts = addresses.map((one) => new URL(one).hostname);
+  const direct = [
+    ...patterns.filter((pattern) => pattern !== LOCAL),
+    ...hosts.filter((host) => patterns.some((pattern) => means(pattern, host))),
+  ];
+  return { http_proxy: address('http'), https_proxy: address('https'), no_proxy: [...new Set(direct)].join(',') };
+}
+
+/** Every name without a dot. */
+const LOCAL = '<local>';
+
+function means(pattern: string, host: string): boolean {
+  if (pattern === LOCAL) return !host.includes('.');
+  return new RegExp(`^${pattern.split('*').map(RegExp.escape).join('.*')}$`, 'i').test(host);
 }
 
 /** For the way to what nobody has named yet. */
