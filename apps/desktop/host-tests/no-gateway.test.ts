@@ -29,5 +29,6 @@ test('nobody gets into the client that another user of the machine has open', as
   const client = desktop.start();
   assert.equal(await client.exited, 0);
   assert.deepEqual(desktop.calls(), boxAbout(desktop, 'mock=false web=true'));
+  assert.match(client.output.join(), /启动失败：本地服务未就绪（mock=false web=true）/); // for a system without boxes
   assert.doesNotMatch(client.output.join(), /server\.ts/, 'nothing of this client was started');
 });

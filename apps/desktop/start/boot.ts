@@ -36,12 +36,11 @@ export async function boot(host: Host): Promise<boolean> {
 /** A client that has just been closed, or updated, takes a moment to end. */
 const becomesFree = (port: number) => holdsWithin(FREE_LIMIT_MS, PORT_PAUSE_MS, () => isPortFree(port));
 
-function tellFailure({ settings, platform }: Host, mock: boolean, web: boolean): Promise<void> {
-  return platform.showMessage({
-    kind: 'error',
-    title: 'Tarnello 启动失败',
-    text: `本地服务未就绪（mock=${mock} web=${web}）。\n请检查端口 ${settings.gatewayPort}/${settings.pagesPort} 是否被占用。`,
-  });
+function tellFailure({ settings, platform, log }: Host, mock: boolean, web: boolean): Promise<void> {
+  const title = 'Tarnello 启动失败';
+  const text = `本地服务未就绪（mock=${mock} web=${web}）。\n请检查端口 ${settings.gatewayPort}/${settings.pagesPort} 是否被占用。`;
+  log(`${title}：${text}`); // not every system has boxes
+  return platform.showMessage({ kind: 'error', title, text });
 }
 
 /** Whether something answers at a port of this machine, or does so before the limit. */
