@@ -56,7 +56,7 @@ test('the demonstrations show real calls, and where each went', async (t) => {
 test('the probe agrees with a platform that serves every route, and sends no write unasked', async (t) => {
   const sim = await startService(t, 'sim');
   const env = { ...TOKEN, DAVUDOV_DIRECT_BASE: sim.url + PREFIX };
-  const { code, stdout } = await run('probe', ['--base', sim.url, '--json', '--strict', '--timeout', '60000'], env);
+  const { code, stdout } = await run('probe', ['--base', sim.url, '--json', '--strict', '--timeout', '10000'], env);
   const report = JSON.parse(stdout);
   assert.equal(code, 1, 'a capability without a route');
   assert.deepEqual([report.dead, report.endpoints.matched], [[], ['iot-engine-direct']]);
