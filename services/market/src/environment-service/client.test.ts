@@ -43,7 +43,7 @@ test('whatever answers in place of the environment service, nobody is told that 
 
 test('an environment service that says nothing is waited for once', async (t) => {
   const silent = await startUpstream(t, { 'GET /env/vms': { hang: true } });
-  const market = await startMarket(t, { MARKET_ENV_BASE: silent.url });
+  const market = await startMarket(t, { MARKET_ENV_BASE: silent.url, NODE_OPTIONS: '' }); // with the product's own limits
   assert.equal(await said(market.get(`${API}/center/my-envs`, admin)), '502 env_unreachable');
   assert.equal(silent.requests.length, 1);
 });
