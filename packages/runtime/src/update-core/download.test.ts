@@ -106,7 +106,12 @@ test('a download that stands still or is refused ends with a kind, and keeps wha
     'timeout',
   );
   assert.equal(await kindOf('/gone'), 'http HTTP 410');
-  assert.equal(await kindOf('/x', { fetchImpl: stuck, idleTimeoutMs: 100 }), 'timeout 下载超时（长时间无数据）');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const begun = Promise.withResolvers<void>();
+  const download = kindOf('/x', { fetchImpl: stuck, idleTimeoutMs: 100, onProgress: () => begun.resolve() });
+  await begun.promise;
+  t.mock.timers.tick(100);
+  assert.equal(await download, 'timeout 下载超时（长时间无数据）');
   assert.equal(fs.readFileSync(`${dest}.part`, 'utf8'), 'abcdef');
 });
 
