@@ -118,8 +118,8 @@ test('conversations are found, named and deleted by keyboard', async (t) => {
   await page.keyboard.press('Delete');
   await page.clock.runFor(50); // the page is drawn
   await button(page, '确认删除').waitFor();
-  await page.clock.resume();
   await page.keyboard.press('Delete');
+  await page.clock.resume();
   await page.getByText('还没有对话。').waitFor();
   assert.deepEqual(await titles(), ['风机']);
   const { sessions } = (await web.get('/web/sessions')).body.data;

@@ -7,8 +7,8 @@ export type Ask = (method: string, params: object, limitMs: number) => Promise<M
 const NO_SUCH_METHOD = -32_601;
 
 /**
- * Makes itself known to a tool server, and gives the way to ask it. The protocol's own library does the same and more;
- * loading it would take longer than all else that a turn does before it reaches the model.
+ * Makes itself known to a tool server, and gives the way to ask it. The protocol's own library does the same and more,
+ * but every turn would have to load it, and every user to install the hundred packages that it brings.
  */
 export async function meet(server: ServerProcess, limitMs: number, hear: (notice: string) => void): Promise<Ask> {
   const open = new Map<unknown, PromiseWithResolvers<Message>>();
