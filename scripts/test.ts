@@ -2,6 +2,7 @@
 // npm test -- <path> …  only the tests under these paths, without the checks
 import './lib/test-env.ts';
 import fs from 'node:fs';
+import os from 'node:os';
 import path from 'node:path';
 import { codeRoot } from '#common/install-root';
 import { buildPages } from './build-pages.ts';
@@ -18,5 +19,7 @@ const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins'
       ? fs.globSync(`${place}/**/*.test.ts`, { cwd: codeRoot, exclude: (name) => name === 'node_modules' })
       : [place],
 );
-const passed = runTitled('tests', process.execPath, ['--test', '--test-reporter=spec', ...found.sort()]);
+const atOnce = Math.ceil(os.availableParallelism() * 1.5); // they often wait for the programs that they start
+const how = ['--test', `--test-concurrency=${atOnce}`, '--test-reporter=spec'];
+const passed = runTitled('tests', process.execPath, [...how, ...found.sort()]);
 process.exit(isSound && passed ? 0 : 1);
