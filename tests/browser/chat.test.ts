@@ -33,6 +33,23 @@ test('a new chat streams its answer, writes a file and is still there tomorrow',
   assert.match(await page.locator('.history-divider').innerText(), /以上 2 条为历史记录/);
 });
 
+test('the field grows with what is written, and is small again once it was sent', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const input = page.locator('#input');
+  const height = async () => (await input.boundingBox())!.height;
+  const small = await height();
+  await input.fill('一号泵\n二号泵\n三号泵\n四号泵\n五号泵');
+  assert.ok((await height()) > small);
+  assert.ok(
+    await input.evaluate(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight),
+    'all of it is seen',
+  );
+  await input.press('Enter');
+  await questions(page).getByText('五号泵').waitFor();
+  assert.equal(await height(), small);
+});
+
 test('messages wait their turn; one can be put first, and one can interrupt', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
