@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot } from '#common';
-import { asking, startProgram, type TestService } from './service.ts';
+import { asking, endAfter, startProgram, type TestService } from './service.ts';
 import { tempDir } from './support.ts';
 
 export interface TestGateway extends Pick<TestService, 'url' | 'output' | 'kill' | 'stop' | 'get' | 'send'> {
@@ -48,7 +48,7 @@ async function launch(t: TestContext, folder: string, env: Record<string, string
     },
     install,
   );
-  t.after(program.kill);
+  endAfter(t, program);
   const url = (await program.line(/listening on (http:\S+)/))[1]!;
   return {
     url,

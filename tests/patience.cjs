@@ -2,3 +2,6 @@
 // do: on a busy one, answers that are on their way would count as none.
 const limit = AbortSignal.timeout.bind(AbortSignal);
 AbortSignal.timeout = (ms) => limit(ms <= 3000 ? ms * 5 : ms);
+
+// No test pulls the plug. When many write at once, a disk takes seconds to confirm a few bytes, and programs stand still.
+require('node:fs').fsyncSync = () => {};

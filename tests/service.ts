@@ -68,7 +68,7 @@ async function launch(t: TestContext, service: Launch): Promise<TestService> {
   const { script, folder, port, env } = service;
   const settings = { PATH: process.env.PATH, HOME: folder, TMPDIR: process.env.TMPDIR, DAVUDOV_INSTALL_DIR: folder };
   const program = startProgram(script, { ...settings, DAVUDOV_USERDATA: path.join(folder, 'user'), ...env }, folder);
-  t.after(program.kill);
+  endAfter(t, program);
   await program.line(new RegExp(`:${port}\\b`));
   const url = `http://127.0.0.1:${port}`;
   return {
@@ -102,6 +102,14 @@ export function asking(url: string): Pick<TestService, 'get' | 'send'> {
     return Object.defineProperty(answer, 'headers', { value: reply.headers }) as ServiceReply;
   };
   return { get: (target, headers) => send('GET', target, undefined, headers), send };
+}
+
+/** Ends a program with its test. If that failed, what the program said last may tell why. */
+export function endAfter(t: TestContext, { kill, output }: Pick<TestService, 'kill' | 'output'>): void {
+  t.after(async () => {
+    await kill();
+    if (!t.passed) t.diagnostic(output.slice(-20).join('\n'));
+  });
 }
 
 const LAST_WORDS_MS = 3000;

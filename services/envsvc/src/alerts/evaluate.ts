@@ -51,8 +51,14 @@ export async function evaluateAlerts(parts: Watched, { probe = true } = {}): Pro
 
   const running = vms.filter(({ status, port }) => status === 'running' && port);
   for (const vm of probe ? running : []) {
-    if (await isHealthy(parts, vm)) tellEnd(alerts.resolveAlert(healthKey(vm.id)));
-    else raise(healthAlert(vm));
+    const fault = await faultOf(parts, vm);
+    if (fault === null) {
+      tellEnd(alerts.resolveAlert(healthKey(vm.id)));
+      continue;
+    }
+    const hit = healthAlert(vm);
+    console.warn(`[envsvc] ${hit.message}：${fault}`);
+    raise(hit);
   }
   const watched = new Set(running.map(({ id }) => healthKey(id)));
   for (const { rule, key } of alerts.all()) {
@@ -68,13 +74,11 @@ async function judgeLast<T>(history: Journal<T>, judge: (last: T) => AlertHit | 
   return last ? judge(last) : null;
 }
 
-/** The port of an environment on another host means nothing here: its agent is asked. */
-async function isHealthy({ dispatch }: Watched, vm: VmRecord): Promise<boolean> {
-  if (!isRemote(vm)) return (await askHealth(vm.port!, PROBE_MS)).ok;
-  return dispatch.health(vm).then(
-    () => true,
-    () => false,
-  );
+/** What keeps a back end from being healthy. The port of one on another host means nothing here: its agent is asked. */
+async function faultOf({ dispatch }: Watched, vm: VmRecord): Promise<string | null> {
+  if (isRemote(vm)) return dispatch.health(vm).then(() => null, describeError);
+  const { ok, status, detail } = await askHealth(vm.port!, PROBE_MS);
+  return ok ? null : detail || `HTTP ${status}`;
 }
 
 /** Nobody waits for the outcome; it stands in the alert. */
