@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { codeRoot } from '#common';
 import { asking, endAfter, startProgram, type TestService } from './service.ts';
-import { tempDir } from './support.ts';
+import { freePort, tempDir } from './support.ts';
 
 export interface TestGateway extends Pick<TestService, 'url' | 'output' | 'kill' | 'stop' | 'get' | 'send'> {
   /** The install folder of this gateway alone, with the shipped plugins in it. */
@@ -40,7 +40,7 @@ async function launch(t: TestContext, folder: string, env: Record<string, string
       PATH: process.env.PATH,
       HOME: folder,
       TMPDIR: process.env.TMPDIR,
-      MOCK_PORT: '0',
+      MOCK_PORT: String(await freePort()),
       DAVUDOV_INSTALL_DIR: install,
       DAVUDOV_USERDATA: userData,
       DAVUDOV_WORKSPACE: workspace,

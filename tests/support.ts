@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
@@ -32,15 +31,19 @@ export function setEnv(t: TestContext, values: Record<string, string | undefined
   }
 }
 
-/** Serves on a free port of the loopback address and gives the address; closed when the test has ended. */
+/**
+ * Serves on a port of its own and gives the address; closed when the test has ended. Whoever goes on asking there for a
+ * moment disturbs no other test.
+ */
 export async function serve(t: TestContext, listener: RequestListener | Server): Promise<string> {
   const server = typeof listener === 'function' ? createServer(listener) : listener;
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const port = await freePort();
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
   t.after(() => {
     server.closeAllConnections();
     return new Promise((resolve) => server.close(resolve));
   });
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return `http://127.0.0.1:${port}`;
 }
 
 const PORTS = 6000;

@@ -1,13 +1,13 @@
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
-import { createServer } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
 
-/** A base where nobody listens: its port was free a moment ago. */
+/** A base where nobody listens. A connection that begins at its port keeps other programs from taking it meanwhile. */
 export async function findClosedBase(): Promise<string> {
-  const server = createServer().listen(0, '127.0.0.1');
+  const server = createServer((end) => end.unref())
+    .unref()
+    .listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return `http://127.0.0.1:${port}/qx-hmi-service/v2`;
+  const holder = connect((server.address() as AddressInfo).port, '127.0.0.1').unref();
+  await once(holder, 'connect');
+  return `http://127.0.0.1:${holder.localPort}/qx-hmi-service/v2`;
 }
