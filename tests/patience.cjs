@@ -3,5 +3,5 @@
 const limit = AbortSignal.timeout.bind(AbortSignal);
 AbortSignal.timeout = (ms) => limit(ms <= 3000 ? ms * 5 : ms);
 
-// No test pulls the plug. When many write at once, a disk takes seconds to confirm a few bytes, and programs stand still.
+// No test pulls the plug. When many write at once, a disk can take most of a second to confirm a few bytes.
 require('node:fs').fsyncSync = () => {};
