@@ -1,8 +1,29 @@
-/** What the documents of the client tell each other: `type` is `davudov:<name>`, the other fields are that type's own. */
-export interface ShellMessage {
-  type: `davudov:${string}`;
-  [field: string]: unknown;
+import type { Unchecked } from '#contracts/call';
+
+/** What the documents of the client tell each other, by name, and what each message says. */
+interface Messages {
+  /** The frame page shows another of its views, or a conversation. */
+  goto: { view: string; session?: string };
+  login: { return?: string };
+  palette: object;
+  shortcuts: object;
+  'new-session': object;
+  /** The chat works on a turn, or no longer. */
+  busy: { busy: boolean; text?: string };
+  /** The chat's session has a name. */
+  session: { id: string; title: string };
+  'sessions-cleared': object;
+  'config-changed': object;
+  theme: { theme: string };
+  prefs: { lang: string; font: string };
+  /** From a system that shows the client within a page of its own, and what it hears in return. */
+  host: { action: 'theme' | 'ping' | 'navigate'; theme?: string; section?: string };
+  ready: { section: string; theme: string };
+  nav: { section: string };
 }
+
+/** One of them as it is sent: `type` is `davudov:<name>`, the other fields are that type's own. */
+export type ShellMessage = { [Name in keyof Messages]: { type: `davudov:${Name}` } & Messages[Name] }[keyof Messages];
 
 /**
  * Tells the page around this one, or this page itself when it stands alone. `origin` names who may read it: give the
@@ -31,8 +52,11 @@ function post(target: Window | null, message: ShellMessage, origin: string): voi
   }
 }
 
-/** Calls back for every message of one type, whoever sent it. */
-export function onMessage(type: ShellMessage['type'], heard: (message: ShellMessage) => void): void {
+/** Calls back for every message of one type, whoever sent it: nobody has looked at its values yet. */
+export function onMessage<Type extends ShellMessage['type']>(
+  type: Type,
+  heard: (message: Unchecked<Extract<ShellMessage, { type: Type }>>) => void,
+): void {
   window.addEventListener('message', (event) => {
     if (event.data?.type === type) heard(event.data);
   });

@@ -1,8 +1,10 @@
 import { createHmac } from 'node:crypto';
+import type { Unchecked } from '#contracts/call';
+import type { AlertNotice } from '#contracts/environment-alerts';
 import type { RelayTarget } from './config.ts';
 
 /** What is known of a notice: that it names its rule. Everything else may be missing. */
-export type Notice = { rule: unknown } & Record<string, unknown>;
+export type Notice = Unchecked<AlertNotice> & { rule: unknown };
 
 const ICONS: Record<string, string> = { high: '🔴', warn: '🟠', info: '🔵' };
 

@@ -1,5 +1,7 @@
 import { stripVTControlCharacters } from 'node:util';
 import { parseRecord, splitLines, textOf } from '#common';
+import type { AgentLine } from '#contracts/agent-runtime';
+import type { Unchecked } from '#contracts/call';
 import type { TurnEvent } from '#contracts/turns';
 import type { LiveTeam } from '../agent-team/live.ts';
 import { boundedToolResult, boundToolInput } from './bounds.ts';
@@ -26,7 +28,7 @@ export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): Ru
   let answer = '';
   const calls = new Map<string, ToolCall>();
 
-  const take = (line: Record<string, unknown>) => {
+  const take = (line: Unchecked<AgentLine>) => {
     const callId = textOf(line.callId);
     switch (line.type) {
       case 'session': {
