@@ -1,5 +1,6 @@
 import '../client/page.ts';
 import { html, render } from 'lit';
+import { unescaped } from '#common/text';
 import type { AboutInfo } from '#contracts/diagnostics';
 import { facts, failureText, pageState, whileBusy } from '#kit';
 import { $, badge } from '../client/index.ts';
@@ -72,9 +73,5 @@ function webAddress(address: string): string {
 function scrollToFragment(): void {
   const id = location.hash.slice(1);
   if (!id) return;
-  let name = id;
-  try {
-    name = decodeURIComponent(id);
-  } catch {} // a stray per cent sign stands for itself
-  document.getElementById(name)?.scrollIntoView({ block: 'start' });
+  document.getElementById(unescaped(id) ?? id)?.scrollIntoView({ block: 'start' });
 }

@@ -3,7 +3,7 @@ import { $, failed, say } from '../client/index.ts';
 import { deleteSession, loadSessions } from '../data/chat/sessions.ts';
 import { loadUsage } from './usage.ts';
 
-/** The most that the gateway lists, and so the most that one click clears. */
+/** So many at most, the newest, are cleared by one click. */
 const LISTED = 100;
 
 export function startHistory(): void {

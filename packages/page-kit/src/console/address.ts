@@ -1,3 +1,5 @@
+import { unescaped } from '#common/text';
+
 /** What stands after the `#`: `#/apps/pump?tab=keys` has the path `apps`, `pump`. */
 export interface Address {
   path: readonly string[];
@@ -6,7 +8,8 @@ export interface Address {
 
 export function readAddress(hash = location.hash): Address {
   const [path = '', query] = hash.replace(/^#/, '').split(/\?(.*)/s);
-  return { path: path.split('/').filter(Boolean).map(decoded), query: new URLSearchParams(query) };
+  const parts = path.split('/').filter(Boolean);
+  return { path: parts.map((part) => unescaped(part) ?? part), query: new URLSearchParams(query) };
 }
 
 /** Goes to an address within the page. Going where one is opens the view anew. */
@@ -25,12 +28,4 @@ export function noteInAddress(values: Record<string, string | null | undefined>)
   }
   const hash = `#/${path.map(encodeURIComponent).join('/')}${query.size ? `?${query}` : ''}`;
   history.replaceState(history.state, '', hash);
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
-  }
 }

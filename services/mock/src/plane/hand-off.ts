@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { asRecord, parseJson, recordsIn, textOf } from '#common';
+import { asRecord, parseJson, recordsIn, textOf, unescaped } from '#common';
 import { openCapabilities } from '#contracts/data-service';
 import type { ServicesConfig } from '#contracts/services';
 import { readBody, SANDBOXED } from '#server';
@@ -104,7 +104,7 @@ async function askCapability(errand: Errand, call: CapabilityCall): Promise<Repl
   }
   const list = await askDataService(errand, CAPABILITIES, body);
   const found = asRecord(list.body);
-  return list.status === 200 && found.code === 0 ? pickCapability(found.data, decoded(call.id)) : list;
+  return list.status === 200 && found.code === 0 ? pickCapability(found.data, unescaped(call.id) ?? call.id) : list;
 }
 
 function pickCapability(data: unknown, id: string): Reply {
@@ -114,14 +114,6 @@ function pickCapability(data: unknown, id: string): Reply {
 
 function notFound(id: string): Reply {
   return { status: 404, body: { code: 4404, message: `capability_not_found: ${id}` } };
-}
-
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }
 
 /** The data service itself takes 1 MiB. */

@@ -1,3 +1,4 @@
+import { unescaped } from '#common/text';
 import { timeAgo } from '#kit';
 
 export { humanSize as fmtSize } from '#common/text';
@@ -57,11 +58,7 @@ export function relTime(ms: number, now = Date.now()): string {
 /** The file name that an image's address ends with. */
 export function imageNameOf(address: string): string {
   const path = URL.parse(address, globalThis.location?.href)?.pathname ?? '';
-  try {
-    return decodeURIComponent(path.split('/').at(-1)!) || 'image.png';
-  } catch {
-    return 'image.png';
-  }
+  return unescaped(path.split('/').at(-1)!) || 'image.png';
 }
 
 /** A file's content as base64. */

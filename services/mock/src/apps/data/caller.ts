@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import { textOf } from '#common';
+import { textOf, unescaped } from '#common';
 import { safeName } from '../folders.ts';
 import { type AppDataToken, mintAppToken, type NoAppToken } from './tokens.ts';
 
@@ -10,11 +10,7 @@ export function detectAppName({ headers }: Pick<IncomingMessage, 'headers'>): st
 
 function appAt(address: string): string {
   const [, segment = ''] = /^\/apps\/([^/]+)\//.exec(URL.parse(address)?.pathname ?? '') ?? [];
-  try {
-    return safeName(decodeURIComponent(segment));
-  } catch {
-    return '';
-  }
+  return safeName(unescaped(segment) ?? '');
 }
 
 /** The token of the app that sends a request; null when no app does. */
