@@ -166,8 +166,16 @@ test('requests for data are decided once, whoever else decides meanwhile', async
     ['approved', 'approved'],
   );
 
+  await file('pump-a', { dataScopes: [{ ...PUMPS, dataDomains: ['fault'] }], days: 500 });
+  await button(page, '刷新').click();
+  await button(row(page, /500 天/), '通过').click();
+  const kept = /故障与告警（只读）；.*；期限 500 天。.*应用现有的授权也改为这个期限：.*运行状态、水位\/液位（只读）。/;
+  await page.getByRole('dialog').getByText(kept).waitFor();
+  await button(page.getByRole('dialog'), '通过并签发').click();
+  await row(page, /500 天 已通过/).waitFor();
+
   await data.stop();
   await button(page, '刷新').click();
   await page.getByRole('region', { name: '用户级数据权限' }).getByText('数据服务不可达').waitFor();
-  await row(page, /pump-a .*已通过/).waitFor();
+  await row(page, /pump-a .*365 天 已通过/).waitFor();
 });

@@ -87,8 +87,13 @@ async function checkData(
   call: { capabilityId: string; deviceCode: string | null },
 ): Promise<ScopeCheck> {
   const check = checkScope(grant, call);
-  if (check.ok || !grant || !dependsOnEngineNames(grant, call)) return check;
-  const device = (await engine.catalog()).find(({ deviceCode }) => deviceCode === call.deviceCode);
+  const depends = check.ok || !grant ? null : dependsOnEngineNames(grant, call);
+  if (!depends) return check;
+  const devices = await engine.catalog().catch((fault) => {
+    if (depends === 'verdict') throw fault;
+    return []; // it is refused in any case
+  });
+  const device = devices.find(({ deviceCode }) => deviceCode === call.deviceCode);
   if (!device) return check;
   const engineNames = { system: device.systemCode, deviceType: deviceTypeOf(device) };
   return checkScope(grant, { ...call, engineNames });

@@ -99,16 +99,19 @@ test('whatever becomes of a call, one entry tells it', async (t) => {
 
 test('a grant may name devices as the engine does; where only the engine could tell, its silence is no refusal', async (t) => {
   const drainage = { system: 'BAS', deviceType: 'GPS', dataDomains: ['realtimeProperties'] };
-  const context = { appId: 'bought-app', dataGrant: { ...dataGrant('read'), dataScopes: [drainage] } };
+  const holder = (scope: object) => ({ appId: 'bought-app', dataGrant: { ...dataGrant('read'), dataScopes: [scope] } });
+  const [whole, part] = [holder(drainage), holder({ ...drainage, dataDomains: ['runStatus'] })];
   const [read, other] = ['device.get_properties', 'device.get_attributes'];
-  const cases: [string, string, object, string][] = [
+  const away = { engineBase: 'http://127.0.0.1:1' };
+  const cases: [string, string, object, string, object?][] = [
     [read, PUMP, {}, 'success '],
     [read, 'X', {}, 'denied out_of_scope'],
     [other, PUMP, {}, 'denied out_of_scope'],
-    [read, PUMP, { engineBase: 'http://127.0.0.1:1' }, 'error unreachable'],
-    [other, PUMP, { engineBase: 'http://127.0.0.1:1' }, 'denied out_of_scope'],
+    [read, PUMP, away, 'error unreachable'],
+    [other, PUMP, away, 'denied out_of_scope'],
+    [read, PUMP, away, 'denied out_of_scope', part],
   ];
-  for (const [capabilityId, deviceCode, options, expected] of cases) {
+  for (const [capabilityId, deviceCode, options, expected, context = whole] of cases) {
     const { records, outcome } = await startService(t, options);
     await outcome(capabilityId, { deviceCode }, context);
     const told = records.map((record) => `${record.outcome} ${record.reason ?? ''}`);

@@ -34,6 +34,11 @@ export interface AppKeyRequest {
   devId: string | null;
   requester: string;
   dataScopes: DataScope[];
+  /**
+   * Only for approvers, while it is pending: those of `dataScopes` that nobody asks for here. The app's present key opens
+   * them, and the next one takes its place.
+   */
+  kept?: DataScope[];
   purpose: string;
   /** For writing: which points, who confirms, how it is audited. */
   writePurpose: string;
@@ -140,11 +145,11 @@ export const listKeyRequests = call<{ appId?: string; status?: string }, KeyRequ
   '/market/api/v1/app-key-requests',
 );
 
-/** Issues the key that was asked for. */
-export const approveKeyRequest = call<null, { request: AppKeyRequest; keyId: string | null }>(
-  'POST',
-  '/market/api/v1/app-key-requests/:id/approve',
-);
+/** Issues the key that was asked for. `dataScopes` are those that the approver has read. */
+export const approveKeyRequest = call<
+  Pick<AppKeyRequest, 'dataScopes'>,
+  { request: AppKeyRequest; keyId: string | null }
+>('POST', '/market/api/v1/app-key-requests/:id/approve');
 export const rejectKeyRequest = call<{ reason: string }, { request: AppKeyRequest }>(
   'POST',
   '/market/api/v1/app-key-requests/:id/reject',

@@ -13,7 +13,12 @@ export function validateScopes(scopes: unknown): string | null {
     const { system, deviceType, dataDomains, access } = scope;
     if (!isAbsent(system) && !isName(system)) return `system 不合法：${system}`;
     if (!isAbsent(deviceType) && !isName(deviceType)) return `deviceType 不合法：${deviceType}`;
-    if (!isAbsent(dataDomains) && !isFilledList(dataDomains)) return 'dataDomains 必须是非空数组';
+    if (
+      !isAbsent(dataDomains) &&
+      !(isFilledList(dataDomains) && dataDomains.every((name) => typeof name === 'string'))
+    ) {
+      return 'dataDomains 必须是非空数组';
+    }
     if (!isAbsent(access) && !ACCESS.includes(access)) return `access 只能是 read|write|*：${access}`;
   }
   return null;

@@ -105,6 +105,7 @@ test('the names of the engine count beside the tables, and are asked for only wh
     ['the same for a device that the tables know', drainage, READ, 'PUMP01', true, true],
     ['a system alone, unknown device', { ...drainage, deviceType: '*' }, READ, 'S0101ST-DUV-01-02', true, true],
     ['another type of the engine', { ...drainage, deviceType: 'FAN' }, READ, 'PUMP01', true, false],
+    ['some of the data', { ...drainage, dataDomains: ['runStatus'] }, READ, 'PUMP01', true, false],
     ['other data', drainage, 'device.get_attributes', 'PUMP01', false, false],
     ['no right to write', { ...drainage, dataDomains: ['*'] }, WRITE, 'PUMP01', false, false],
     ['names of the tables', { ...pumps, deviceType: 'camera' }, READ, 'PUMP01', false, false],
@@ -114,7 +115,7 @@ test('the names of the engine count beside the tables, and are asked for only wh
     const call = { capabilityId, deviceCode };
     const grant = { dataScopes: [scope] };
     assert.equal(checkScope(grant, call).ok, false, name);
-    assert.equal(dependsOnEngineNames(grant, call), asks, name);
+    assert.equal(dependsOnEngineNames(grant, call) !== null, asks, name);
     if (deviceCode) assert.equal(checkScope(grant, { ...call, engineNames }).ok, ok, name);
   }
 });

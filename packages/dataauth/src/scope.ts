@@ -56,17 +56,23 @@ export function checkScope(grant: Pick<DataGrant, 'dataScopes'> | null | undefin
 }
 
 /**
- * Whether a call that was refused could be covered under the names that the IoT engine has for its device: the tables
- * don't know the device, or scopes name a system or type that isn't in them.
+ * What the names that the IoT engine has for its device matter to, after a call was refused: the tables don't know the
+ * device, or scopes name a system or type that isn't in them. Under these the call may be covered, or at least the refusal
+ * can say what is missing.
  */
-export function dependsOnEngineNames(grant: Pick<DataGrant, 'dataScopes'>, call: ScopedCall): boolean {
+export function dependsOnEngineNames(
+  grant: Pick<DataGrant, 'dataScopes'>,
+  call: ScopedCall,
+): 'verdict' | 'words' | null {
   const domains = domainsFor(call.capabilityId);
-  if (!domains?.length || !textOf(call.deviceCode)) return false;
+  if (!domains?.length || !textOf(call.deviceCode)) return null;
   const device = resolveDevice(call.deviceCode);
   const open = scopesOf(grant)
     .filter((scope) => coversAccess(scope, accessFor(call.capabilityId)))
     .filter((scope) => !device || coversDevice(scope, device) || hasForeignName(scope));
-  return together(open, domains) !== null;
+  if (together(open, domains)) return 'verdict';
+  const had = catalogDomains(open.flatMap(domainsOf));
+  return domains.some((domain) => had.includes(domain)) ? 'words' : null;
 }
 
 /** Which declared needs a grant leaves uncovered: for publication and review, not for deciding a call. */

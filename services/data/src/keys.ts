@@ -1,4 +1,4 @@
-import { asRecord, cutPoints, isAbsent, parseJson, Refusal, textOf } from '#common';
+import { asList, asRecord, cutPoints, isAbsent, parseJson, Refusal, textOf } from '#common';
 import type { Unchecked } from '#contracts/call';
 import type { BaseKey, KeyTerms, KeyValidation, NewKey } from '#contracts/data-service';
 import type { DataGrant, DataKeyRecord, DataScope } from '#contracts/dataauth';
@@ -52,9 +52,23 @@ export async function issueOnTerms(terms: unknown, envId: string, createdBy: str
 function scopesFrom(given: unknown, isDev: boolean): DataScope[] {
   const none = isAbsent(given) || (Array.isArray(given) && given.length === 0);
   if (none && isDev) return EVERYTHING;
-  if (!none && Array.isArray(given)) return given;
+  if (!none && Array.isArray(given)) {
+    if (given.every(isReadable)) return given;
+    throw new Refusal(
+      'bad_data_scopes',
+      'dataScopes 每项的 system、deviceType、access 是文本，dataDomains 是文本的数组',
+    );
+  }
   const message = 'dataScopes 必须是非空数组（授权的最小单位是数据范围，不给就签不出 KEY）';
   throw new Refusal('dataScopes_required', message);
+}
+
+/** The ledger keeps what is granted for good, and every list of grants puts it into words. */
+function isReadable(scope: unknown): boolean {
+  const { system, deviceType, access, dataDomains } = asRecord(scope);
+  return [system, deviceType, access, ...asList(dataDomains)].every(
+    (value) => isAbsent(value) || typeof value === 'string',
+  );
 }
 
 function capabilityScopesFrom(given: unknown): string[] | null {

@@ -46,26 +46,27 @@ test('an app asks for data, an administrator approves, the app reads', async (t)
   assert.deepEqual([audited.length, audited[0].appId, audited[0].actor], [3, 'pump-card', '王工']);
 });
 
-test('an approval replaces what the grant said of the same data, and revives nothing that has ended', async (t) => {
+test('an approval adds to the grant, takes nothing away, prolongs no writing and revives nothing that has ended', async (t) => {
   const service = await startData(t, { DATA_INTERNAL_TOKEN: 'internal' });
   const other: DataScope = { system: '*', dataDomains: ['*'], access: 'read' };
   const whole: DataScope = { system: 'BAS', dataDomains: ['runStatus', 'fault'], access: 'write' };
-  const { app, keyId } = await service.issue('pump-card', { dataScopes: [whole, other] });
+  const { app, keyId } = await service.issue('pump-card', { dataScopes: [whole, other], ttlDays: 7 });
   const byApp = async () =>
     (await service.get('/data/v1/grants/by-app/pump-card', { 'x-data-internal': 'internal' })).body.data;
   const { grantId } = await byApp();
   const { id } = await file(service, app, { category: 'fault', days: 7 });
   const fault = { system: 'BAS', dataDomains: ['fault'], access: 'read' };
   for (let times = 0; times < 2; times++) await decide(service, id, 'approve');
-  assert.deepEqual([(await byApp()).grantId, (await byApp()).dataScopes], [grantId, [other, fault]]);
+  assert.deepEqual([(await byApp()).grantId, (await byApp()).dataScopes], [grantId, [whole, other, fault]]);
 
   const rejected = await decide(service, id, 'reject', { reason: ' 用不到 ' });
   const { status, progress, reason, decidedBy } = rejected.body.data.request;
   assert.deepEqual([status, progress, reason, decidedBy], ['rejected', 0, '用不到', 'market-admin']);
-  assert.deepEqual((await byApp()).dataScopes, [other, fault]);
+  assert.deepEqual((await byApp()).dataScopes, [whole, other, fault]);
 
   const ledger = path.join(service.folder, 'var/dataauth/grants.jsonl');
-  const last = JSON.parse(fs.readFileSync(ledger, 'utf8').trim().split('\n').at(-1)!);
+  const [first, last] = [0, -1].map((at) => JSON.parse(fs.readFileSync(ledger, 'utf8').trim().split('\n').at(at)!));
+  assert.equal(last.expiresAt, first.expiresAt);
   fs.appendFileSync(ledger, `${JSON.stringify({ ...last, status: 'revoked' })}\n`);
   assert.deepEqual([(await byApp()).status, (await byApp()).dataScopes], ['revoked', []]);
   const check = (await service.get(`/data/v1/keys/${keyId}`, admin)).body.data;

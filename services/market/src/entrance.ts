@@ -132,6 +132,7 @@ export const STATUSES: Record<string, number> = {
   release_required: 409,
   release_unreachable: 502,
   request_being_decided: 409,
+  request_changed: 409,
   request_not_found: 404,
   request_not_pending: 409,
   request_save_failed: 500,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { DataScope } from '#contracts/dataauth';
 import { asked, dataAdmin, developerOf, PUMPS, startDataMarket } from '#tests/market/data';
 import { API, admin } from '#tests/market/market';
 import { newVersion } from '#tests/market/versions';
@@ -54,6 +55,50 @@ test('a developer gets a key for an app, changes it for another one and loses it
   assert.equal((await revoke(next.keyId)).status, 200);
   assert.equal((await standing()).status, 'revoked');
   assert.equal((await token(approver)).body.error, 'app_key_not_found');
+});
+
+test('what was approved stays, whatever is approved after it', async (t) => {
+  const { market, developer, approver, file, decide } = await startDataMarket(t);
+  const kinds = ['runStatus', 'level', 'fault'];
+  const filed = await Promise.all(
+    kinds.map((kind) => file('pump-a', { dataScopes: [{ ...PUMPS, dataDomains: [kind] }] })),
+  );
+  await decide(filed[2]!.id, 'approve');
+  await Promise.all(filed.slice(0, 2).map(({ id }) => decide(id, 'approve')));
+  const opened = async () => {
+    const { body } = await market.get(`${API}/dev/apps/pump-a/data-key`, developer);
+    return body.key.dataScopes.flatMap(({ dataDomains }: DataScope) => dataDomains).sort();
+  };
+  assert.deepEqual(await opened(), kinds.toSorted());
+
+  // Another developer's app may have the same id.
+  const stranger = await developerOf(market, 'other@example.com');
+  const theirs = await market.send('POST', `${API}/app-key-requests`, asked('pump-a'), stranger);
+  const { body } = await market.send('POST', `${API}/app-key-requests/${theirs.body.request.id}/approve`, {}, approver);
+  assert.deepEqual(body.request.grant.dataScopes, [PUMPS]);
+});
+
+test('an approver reads all that the next key opens, and prolongs nothing unseen', async (t) => {
+  const { market, approver, file, decide } = await startDataMarket(t);
+  const control = { ...PUMPS, dataDomains: ['control'], access: 'write' };
+  const writing = await file('pump-a', { dataScopes: [control], writePurpose: '启停一号泵，由值班员确认', days: 7 });
+  const { id } = await file('pump-a');
+  const shown = async () => {
+    const { body } = await market.get(`${API}/app-key-requests?status=pending`, approver);
+    const { dataScopes, kept } = body.requests.find((one: { id: string }) => one.id === id);
+    return { dataScopes, kept };
+  };
+  const before = await shown();
+  assert.deepEqual(before, { dataScopes: [PUMPS], kept: undefined });
+  await decide(writing.id, 'approve');
+  const late = await decide(id, 'approve', before);
+  assert.deepEqual([late.status, late.body.error], [409, 'request_changed']);
+  const now = await shown();
+  assert.deepEqual(now, { dataScopes: [PUMPS, control], kept: [control] });
+
+  // What an administrator takes from the app meanwhile doesn't come back.
+  await market.send('POST', `${API}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
+  assert.deepEqual((await decide(id, 'approve', now)).body.request.grant.dataScopes, [PUMPS]);
 });
 
 test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {

@@ -1,17 +1,20 @@
-import { asList, cutUnits, describeError, Refusal, textOf } from '#common';
+import { asList, cutUnits, describeError, isAbsent, Refusal, serial, textOf } from '#common';
 import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
 import type { KeyValidation } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
-import { describeScopes } from '#dataauth';
+import { describeScopes, scopeCoverage } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
-import { listKeys } from '../appkeys.ts';
+import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
 import type { DataKeyChecks } from '../apps/review/data-keys.ts';
 import type { DataChannel } from './channel.ts';
 import type { AppKeyIssuing } from './key-issuing.ts';
 
 /** What becomes of a developer's request. Each is decided once, however often it is asked. */
 export interface RequestDecisions {
-  approve(id: string, actor: string): Promise<AppKeyRequest>;
+  /** Requests as their approver has to read them: with all that their keys will open. */
+  inFull(requests: AppKeyRequest[]): AppKeyRequest[];
+  /** `read`: the data that the approver was shown. If the key would open others by now, nothing is issued. */
+  approve(id: string, actor: string, read?: unknown): Promise<AppKeyRequest>;
   reject(id: string, actor: string, reason: unknown): Promise<AppKeyRequest>;
   withdraw(id: string, developer: { id: string; email: string }): Promise<AppKeyRequest>;
 }
@@ -60,12 +63,45 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   const leftKey = ({ id, appId }: AppKeyRequest) =>
     listKeys(dataRoot, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
 
+  /**
+   * Finds the developer's present key for an app. The next one takes its place and opens what it does, for the new term:
+   * nobody asked to lose anything. Keys of others stay out of it: apps that aren't in the market yet may share an id.
+   */
+  function presentKeys(): (request: AppKeyRequest) => AppKeyView | null {
+    const approved = requests.list(dataRoot, { status: 'approved' });
+    const owners = new Map(approved.map(({ keyId, devId }) => [keyId, devId]));
+    const keys = listKeys(dataRoot, { status: 'active' }).filter(({ keyId }) => owners.has(keyId));
+    return ({ appId, devId }) => {
+      const newest = keys.find((key) => key.appId === appId && owners.get(key.keyId) === devId);
+      return newest && !hasExpired(newest) ? newest : null;
+    };
+  }
+
+  function inFull(found: AppKeyRequest[]): AppKeyRequest[] {
+    const presentKey = presentKeys();
+    return found.map((request) => {
+      const present = request.status === 'pending' ? presentKey(request) : null;
+      const { uncovered: kept } = scopeCoverage(request.dataScopes, present?.dataScopes);
+      return kept.length > 0 ? { ...request, dataScopes: [...request.dataScopes, ...kept], kept } : request;
+    });
+  }
+
   async function keyFor(request: AppKeyRequest, actor: string): Promise<string> {
-    const { id, appId, dataScopes, days } = request;
-    const left = leftKey(request);
-    if (left && (await keyChecks.validateDataKey(appId, left.keyId)).ok) return left.keyId;
-    const terms = { appId, label: labelOf(id), dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
+    const { id, appId, dataScopes, days, kept } = request;
+    const [left, present] = [leftKey(request), presentKeys()(request)];
+    if (left && scopeCoverage(await openedBy(left), dataScopes).ok) return left.keyId;
+    // what was taken from the app since its present key was issued doesn't come back
+    const { uncovered: gone } = scopeCoverage(kept && present ? await openedBy(present) : [], kept);
+    const scopes = { dataScopes: dataScopes.filter((scope) => !gone.includes(scope)), ttlDays: days || 365 };
+    const terms = { appId, label: labelOf(id), ...scopes, createdBy: `market-admin:${actor}` };
     return (await appKeys.issueAppKey(terms)).keyId;
+  }
+
+  /** What a key opens at this moment, in the data service's words. Without them nobody can say what would be lost. */
+  async function openedBy({ appId, keyId }: AppKeyView): Promise<DataScope[]> {
+    const { ok, reason, message, checks, grant } = await keyChecks.validateDataKey(appId, keyId);
+    if (!checks && reason !== 'key_not_found') throw new Refusal('data_unreachable', message ?? '数据服务没有答复');
+    return ok ? asList<DataScope>(grant?.dataScopes) : [];
   }
 
   /** Ends a request that gets no key. */
@@ -92,17 +128,25 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   }
 
   return {
-    approve: (id, actor) =>
-      deciding(id, '批准', async (request) => {
-        dataChannel.requireConfigured();
-        const keyId = await keyFor(request, actor);
-        const grant = await grantFromData(request.appId, keyId);
-        try {
-          return await note(id, { status: 'approved', keyId, decidedBy: actor, grant });
-        } catch (error) {
-          throw await revokeUnnoted(keyId, actor, error);
-        }
-      }),
+    inFull,
+    approve: (id, actor, read) =>
+      // one after another: each key opens what the one before it did
+      deciding(id, '批准', (asked) =>
+        serial(`key of ${asked.appId}`, async () => {
+          dataChannel.requireConfigured();
+          const [request = asked] = inFull([asked]);
+          if (!isAbsent(read) && JSON.stringify(read) !== JSON.stringify(request.dataScopes)) {
+            throw new Refusal('request_changed', '应用现有的数据授权刚刚变了，请刷新后重新确认范围');
+          }
+          const keyId = await keyFor(request, actor);
+          const grant = await grantFromData(request.appId, keyId);
+          try {
+            return await note(id, { status: 'approved', keyId, decidedBy: actor, grant });
+          } catch (error) {
+            throw await revokeUnnoted(keyId, actor, error);
+          }
+        }),
+      ),
     reject: (id, actor, given) =>
       deciding(id, '驳回', async (request) => {
         const reason = textOf(given);

@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
+import { dayAndTime } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
 import { toCatalog } from '../links.ts';
 import { state } from '../state.ts';
-import { applyForm, edit, type Line, mustWrite } from './form-state.ts';
+import { applyForm, edit, type Line, mustWrite, openedAssets } from './form-state.ts';
 import { picker } from './picker.ts';
 import { submitApply } from './submit.ts';
 
@@ -32,7 +33,7 @@ export function applyTab(): TemplateResult {
         <label class="field">
           <span>期限（天）</span>
           <input type="number" min="1" max="365" step="1" .value=${live(days)} @input=${typed('days', 'days')}>
-          ${fault('days')}
+          ${endsSooner(Number(days))}${fault('days')}
         </label>
         <label class="field">
           <span>联系人</span>
@@ -62,6 +63,15 @@ export function applyTab(): TemplateResult {
       <p><button class="primary" aria-busy=${busy}>提交申请</button></p>
     </form>
   `;
+}
+
+/** An app has one key at a time: the term that is asked for is the term of all its data. */
+function endsSooner(days: number): TemplateResult | typeof nothing {
+  const [opened] = openedAssets();
+  const end = opened?.expiresAt;
+  if (!opened || (end && Date.parse(end) <= Date.now() + days * 86_400_000)) return nothing;
+  const term = end ? `${dayAndTime(end).slice(0, 10)} 到期` : '长期有效';
+  return html`<span class="hint">批准后，应用现有的数据授权（${term}）也改为这个期限。</span>`;
 }
 
 function submit(event: Event): void {

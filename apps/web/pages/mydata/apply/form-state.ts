@@ -1,5 +1,6 @@
 import type { AppListItem } from '#contracts/apps';
 import { redrawParts } from '../../client/index.ts';
+import type { AppAsset } from '../records.ts';
 import { type MyDataState, state } from '../state.ts';
 import { type CatalogAsset, catalogAssets, isWriteAsset } from './assets.ts';
 
@@ -28,6 +29,12 @@ export function resetForm(): void {
 
 export function targetApp(): AppListItem | undefined {
   return state.apps.find(({ name }) => applyForm.target === `app:${name}`);
+}
+
+/** What the chosen app's own key opens now. The next one opens that as well, and takes its place. */
+export function openedAssets(): AppAsset[] {
+  const { assets = [] } = state.appData.get(targetApp()?.name ?? '') ?? {};
+  return assets.filter(({ status, sourceText }) => status === 'active' && !sourceText);
 }
 
 let known: { catalog?: MyDataState['catalog']; assets: CatalogAsset[] } = { assets: [] };

@@ -5,16 +5,22 @@ import { repeat } from 'lit/directives/repeat.js';
 import { pageState, statusTag } from '#kit';
 import { missingReadings } from '../../cards/data-words.ts';
 import { toCatalog } from '../links.ts';
+import { deviceTypeNameOf } from '../names.ts';
 import { state } from '../state.ts';
 import { type CatalogAsset, filteredCatalogAssets, isWriteAsset } from './assets.ts';
-import { applyForm, edit, mustWrite, offeredAssets, select, selectedAssets } from './form-state.ts';
+import { applyForm, edit, mustWrite, offeredAssets, openedAssets, select, selectedAssets } from './form-state.ts';
 
 /** Everything that can be asked for, by system. */
 export function picker(): TemplateResult {
   const all = offeredAssets();
   const { pickFilter, selected } = applyForm;
   const chosen = selectedAssets();
-  const gap = missingReadings(chosen, ({ deviceTypeName }) => deviceTypeName);
+  const opened = openedAssets().flatMap(({ domains, ...asset }) =>
+    domains.map((domain) => ({ ...asset, domain, access: 'read' as const })),
+  );
+  const gap = chosen.length
+    ? missingReadings([...opened, ...chosen], (one) => deviceTypeNameOf(one.system, one.deviceType))
+    : '';
   // There can be thousands, which nothing that is typed elsewhere in the form changes.
   const shownBy = [all, state.catalogError, pickFilter, [...selected].join()];
   const options = () => {

@@ -82,8 +82,8 @@ export function approvalQueues(redraw: () => void): Queues {
       const keyId = await approve(item);
       const said = item.kind === 'app' ? `KEY 已自动签发（${maskedId(keyId)}）` : '数据权限已自动并入授权台账';
       toast(`已通过，${said}`, 'ok');
-      await load();
     });
+    await load(); // after a refusal too: somebody else may have decided, or the app has got other data meanwhile
     running.delete(key);
     redraw();
   }
@@ -136,13 +136,14 @@ function keyOf({ kind, id }: Pick<PendingItem, 'kind' | 'id'>): string {
   return `${kind} ${id}`;
 }
 
-function factsOf({ requester, purpose, writePurpose, scopes, days }: PendingItem): [string, unknown][] {
+function factsOf({ requester, purpose, writePurpose, scopes, kept, days }: PendingItem): [string, unknown][] {
   const chips = scopes.length ? scopes.map((scope) => html`<span class="tag">${scopeName(scope)}</span>`) : '—';
+  const more = kept && html`<p class="hint">应用现有的授权也改为下面的期限：${kept.map(scopeName).join('；')}</p>`;
   return [
     ['申请人', requester],
     ['用途', purpose && html`<span class="lines">${purpose}</span>`],
     ...(writePurpose ? [['写权限说明', html`<span class="lines">${writePurpose}</span>`] as [string, unknown]] : []),
-    ['范围', html`<span class="chips">${chips}</span>${unreadable(scopes)}`],
+    ['范围', html`<span class="chips">${chips}</span>${more}${unreadable(scopes)}`],
     ['期限', days ? `${days} 天` : '—'],
   ];
 }

@@ -18,6 +18,8 @@ export interface PendingItem {
   purpose: string;
   writePurpose: string;
   scopes: DataScope[];
+  /** Those that the app has already, and that get the same term. */
+  kept?: DataScope[];
   days: number;
   createdAt: string | number | null;
 }
@@ -70,8 +72,8 @@ export async function handledRows(): Promise<HandledRow[]> {
 }
 
 /** Approves a request; an app's gives the id of its new key. */
-export async function approve({ kind, id }: PendingItem): Promise<string> {
-  if (kind === 'app') return (await askMarket(keys.approveKeyRequest, { id })).keyId ?? '';
+export async function approve({ kind, id, scopes }: PendingItem): Promise<string> {
+  if (kind === 'app') return (await askMarket(keys.approveKeyRequest, { id }, { dataScopes: scopes })).keyId ?? '';
   if (signedOn) await askMarket(keys.approveDataRequest, { id });
   else await askData(approveRequest, { id }, { actor: ACTOR });
   return '';
@@ -98,8 +100,8 @@ async function userRequests(): Promise<DataRequest[]> {
 }
 
 function appItem(one: AppKeyRequest): Omit<PendingItem, 'appLabel'> {
-  const { id, appId, requester, purpose, writePurpose, dataScopes, days, createdAt } = one;
-  return { kind: 'app', id, appId, requester, purpose, writePurpose, scopes: dataScopes ?? [], days, createdAt };
+  const { id, appId, requester, purpose, writePurpose, dataScopes: scopes, kept, days, createdAt } = one;
+  return { kind: 'app', id, appId, requester, purpose, writePurpose, scopes, kept, days, createdAt };
 }
 
 function userItem(one: DataRequest): Omit<PendingItem, 'appLabel'> {

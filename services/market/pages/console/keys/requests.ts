@@ -7,15 +7,16 @@ import { tellOutcome } from '../outcome.ts';
 
 /** Gives an app the data that its developer has asked for, and a key to it. */
 export async function approveAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
-  const { dataScopes, days } = request;
+  const { dataScopes, kept, days } = request;
   const terms = `${scopeText(dataScopes)}；期限 ${days || 365} 天`;
+  const more = kept ? `应用现有的授权也改为这个期限：${scopeText(kept)}。` : '';
   const sure = await confirm({
     title: '确认通过数据授权申请',
-    text: `通过后将签发应用 KEY 并写入授权台账：${terms}。此操作会写入审计。`,
+    text: `通过后将签发应用 KEY 并写入授权台账：${terms}。此操作会写入审计。${more}`,
     action: '通过并签发',
   });
   if (!sure) return false;
-  const reply = await keys.approveKeyRequest(request.id);
+  const reply = await keys.approveKeyRequest(request);
   return tellOutcome(reply, `已通过并签发 ${reply.data?.keyId ?? ''}`, '批准失败');
 }
 

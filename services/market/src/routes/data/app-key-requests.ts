@@ -64,11 +64,11 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
       return { request };
     }),
     serve(calls.listKeyRequests, approver, ({ query: { appId, status } }) =>
-      listed(requests.list(dataRoot, { appId, status: status === 'all' ? '' : status })),
+      listed(requestDecisions.inFull(requests.list(dataRoot, { appId, status: status === 'all' ? '' : status }))),
     ),
-    serve(calls.approveKeyRequest, approver, async ({ caller, params }) => {
+    serve(calls.approveKeyRequest, approver, async ({ caller, params, body }) => {
       const actor = nameOf(caller);
-      const request = await requestDecisions.approve(params.id, actor);
+      const request = await requestDecisions.approve(params.id, actor, body?.dataScopes);
       const { id, appId, keyId } = request;
       console.log(`[market] 批准数据授权申请 ${id} app=${appId} keyId=${keyId} by=${actor}`);
       return answer({ headers: NOT_KEPT, data: { request, keyId } });
