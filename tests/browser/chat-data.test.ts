@@ -29,7 +29,7 @@ test('a held write shows where it is approved, and then reaches the device once'
   await status(page).getByText('已完成').waitFor();
   const link = card.getByRole('link', { name: '去审批 ↗' });
   await until('the link to lead to the workbench', async () => {
-    return (await link.getAttribute('href')) === `${market}/data/admin/`;
+    return (await link.getAttribute('href')) === `${market}/data/admin/#/approvals?tab=write`;
   });
   assert.equal(data.engine.writes().length, 0);
   const id = await card.locator('code').innerText();

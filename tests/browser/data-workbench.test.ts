@@ -81,9 +81,9 @@ test('an administrator decides who gets which data, and which write is carried o
   await card('pump-watch').getByRole('button', { name: '通过' }).click();
   await tab(page, '写操作审批');
   await page.getByRole('cell', { name: 'A泵启停控制 → 1 device.set_property APumpStartStopControl = 1' }).waitFor();
-  await page.getByRole('cell', { name: `潜污泵01-02 ${PUMP}` }).waitFor();
+  await page.getByRole('cell', { name: `示例站 潜污泵01-02 ${PUMP}` }).waitFor();
   await button(page, '批准并执行').dblclick();
-  await says(page, /已执行：\{[\s\S]*"executed": false/);
+  await says(page, /已下发，但引擎答复设备还没有执行：\{[\s\S]*"executed": false/);
   await says(page, '没有待审批');
   await page.getByRole('tab', { name: '写操作审批', exact: true }).waitFor();
   assert.equal(service.engine.writes().length, 1);
@@ -240,6 +240,7 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
   assert.equal(await page.getByText('管理员令牌').count(), 0);
   const card = page.getByRole('article', { name: '水泵看板' });
   await card.getByText('控制下发（楼宇自动化 / 潜污泵，可控制（需审批））').waitFor();
+  await card.getByText(/^应用现有的授权也改为下面的期限：实时点位（.*，只读）$/).waitFor();
   await card.getByText('应用数据授权').waitFor();
   assert.equal(await card.count(), 2);
   await card.filter({ hasText: '应用数据授权' }).getByRole('button', { name: '通过' }).click();
@@ -263,6 +264,7 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
 
 /** The market as this page sees it: it knows who is signed in, and adds the service's token to each call. */
 async function startDoor(t: TestContext, service: TestDataService) {
+  const kept = [{ system: 'BAS', deviceType: 'pump', dataDomains: ['level'], access: 'read' }];
   const wish: Partial<AppKeyRequest> = {
     id: 'req_1',
     appId: 'pump-watch',
@@ -271,7 +273,8 @@ async function startDoor(t: TestContext, service: TestDataService) {
     days: 30,
     status: 'pending',
     createdAt: new Date().toISOString(),
-    dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }],
+    dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }, ...kept],
+    kept,
   };
   const api: Record<string, () => object> = {
     'GET data-approval/me': () => ({ ok: true, actor: { name: '王工', roleLabel: '数据审批人' } }),

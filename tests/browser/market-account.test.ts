@@ -118,7 +118,8 @@ test('the client gets a code and its way back, other addresses get nothing', asy
 test('approvers sign in without a script, and read why they may not enter', async (t) => {
   const market = await startMarket(t);
   await market.person('li@example.com');
-  const page = await openPage(t, `${market.url}/data/admin/`);
+  const place = '/data/admin/#/approvals?tab=write'; // the chat leads there
+  const page = await openPage(t, market.url + place);
   await page.getByLabel('账号').fill('li');
   await page.getByLabel('密码').fill('wrong');
   await button(page, '登录').click();
@@ -126,4 +127,5 @@ test('approvers sign in without a script, and read why they may not enter', asyn
   await page.getByLabel('密码').fill(PASSWORD);
   await button(page, '登录').click();
   await page.getByRole('heading', { name: '没有数据资产审批权限' }).waitFor();
+  assert.equal(page.url(), market.url + place);
 });

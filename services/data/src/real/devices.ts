@@ -92,6 +92,7 @@ export async function deviceValues(deviceCode: string): Promise<DeviceValues | R
 
 /** How a device and its properties are called. */
 export interface KnownDevice {
+  /** With its station: each has a pump of the same name. */
   name: string;
   properties: DeviceProperty[];
 }
@@ -99,7 +100,10 @@ export interface KnownDevice {
 /** Null when the engine doesn't have it. */
 export async function knownDevice(deviceCode: string): Promise<KnownDevice | null> {
   const device = await findDevice(deviceCode);
-  return device ? { name: device.deviceName, properties: (await valuesOf(device)).properties } : null;
+  if (!device) return null;
+  const { locationName, deviceName } = device;
+  const name = deviceName && [locationName, deviceName].filter(Boolean).join(' ');
+  return { name, properties: (await valuesOf(device)).properties };
 }
 
 function refused(code: number, message: string): RouteError {

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit';
-import { plainLine } from '#common/text';
+import { asRecord, plainLine } from '#common/text';
 import { WRITE_IN_DOUBT } from '#contracts/capability';
 import { approveWrite, type HeldWrite, listApprovals, rejectWrite } from '#contracts/data-service';
 import { dayAndTime, statusTag, titled, whileBusy } from '#kit';
@@ -56,7 +56,9 @@ export function heldWrites(redraw: () => void): Section {
     hasFailed = false;
     try {
       const { result } = await askData(approveWrite, { id }, { comment: '管理台批准' });
-      output = `已执行：${JSON.stringify(result, null, 2)}`;
+      // an engine may take a write and say that the device hasn't carried it out
+      const told = asRecord(result).executed === false ? '已下发，但引擎答复设备还没有执行' : '已执行';
+      output = `${told}：${JSON.stringify(result, null, 2)}`;
     } catch (fault) {
       output = `失败：${whyNot(fault as ApiError)}`;
       hasFailed = true;

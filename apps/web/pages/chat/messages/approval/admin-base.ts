@@ -15,6 +15,11 @@ let here = false;
 let loaded = false;
 let pending: Promise<string> | undefined;
 
+/** The place in the workbench where held writes wait; it opens with the requests for data. */
+const HELD_WRITES = '#/approvals?tab=write';
+
+export const heldWritesUrl = (base: unknown) => approvalUrl(base) + HELD_WRITES;
+
 /** The workbench in which held writes are approved. */
 export function approvalUrl(base?: unknown): string {
   return `${approvalAdminBase(base)}/data/admin/`;
@@ -63,7 +68,7 @@ export function ensureAdminBase(): Promise<string> {
 /** Leads the approval links in `root` to the workbench, and gives how many there are. */
 export function applyAdminBase(root: ParentNode, base = currentAdminBase()): number {
   const links = root.querySelectorAll<HTMLAnchorElement>('.approval-link');
-  for (const link of links) link.href = approvalUrl(base);
+  for (const link of links) link.href = heldWritesUrl(base);
   return links.length;
 }
 

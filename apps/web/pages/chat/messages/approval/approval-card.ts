@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { copy } from '../copy.ts';
-import { approvalUrl, approvedHere, currentAdminBase } from './admin-base.ts';
+import { approvedHere, currentAdminBase, heldWritesUrl } from './admin-base.ts';
 import { type ApprovalCard, dedupeApprovals } from './approval-records.ts';
 
 const STATUS: Record<string, string> = {
@@ -44,7 +44,7 @@ const IN_TERMINAL = html`<span class="hint">
 function workbenchLink(base: string): TemplateResult {
   return html`<a
       class="button small approval-link"
-      href=${approvalUrl(base)}
+      href=${heldWritesUrl(base)}
       target="_blank"
       rel="noopener noreferrer"
       title="在数据资产后台打开审批入口"
