@@ -9,7 +9,7 @@ import { openPage } from './browser.ts';
 import { answers, interrupt, questions, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
 
-test('a reload takes up a turn that has no session yet, and nothing is asked twice', async (t) => {
+test('a reload takes up a turn that has no session yet and what waits behind it, and nothing is asked twice', async (t) => {
   const folder = tempDir(t);
   const ready = path.join(folder, 'ready');
   const slowAgent = path.join(folder, 'agent.mjs');
@@ -25,7 +25,7 @@ test('a reload takes up a turn that has no session yet, and nothing is asked twi
   const chat = page.frameLocator('#frame');
   await page.locator('#newChat').click();
   await chat.locator('.empty-state').waitFor();
-  await say(chat, '请启动三号泵', '好');
+  await say(chat, '请启动三号泵', [{ held: 'first' }, '好']);
   await status(chat).getByText('正在分析请求…').waitFor();
   await until('the turn has a job', () => page.evaluate(`sessionStorage.getItem('davudov.chat.job')`));
   for (const reload of [() => page.reload(), () => page.frames()[1]!.evaluate('location.reload()')]) {
@@ -34,11 +34,18 @@ test('a reload takes up a turn that has no session yet, and nothing is asked twi
     await chat.locator('#stop').waitFor();
     assert.equal(await chat.locator('#input').inputValue(), '');
   }
+  await say(chat, '再看二号泵', '正常');
+  const waiting = chat.locator('.queue-item', { hasText: '再看二号泵' });
+  await waiting.waitFor();
   fs.writeFileSync(ready, '');
-  await answers(chat).getByText('好').waitFor();
   await page.locator('.session.active', { hasText: '请启动三号泵' }).waitFor();
-  assert.equal(await questions(chat).count(), 1);
-  assert.equal(client.model.requests.length, 1);
+  await page.reload();
+  await waiting.waitFor();
+  client.model.release('first');
+  await answers(chat).getByText('好').waitFor();
+  await answers(chat).getByText('正常').waitFor();
+  assert.equal(await questions(chat).count(), 2);
+  assert.equal(client.model.requests.length, 2);
   assert.equal(await page.evaluate(`sessionStorage.getItem('davudov.chat.job')`), null);
 });
 
@@ -66,6 +73,28 @@ test('what was being written comes back with its session; new work begins empty'
   await page.reload();
   await answers(chat).getByText('两台').waitFor();
   assert.equal(await input.inputValue(), '', 'what was sent or deleted stays away');
+});
+
+test('a question that never reached the gateway is there after a reload, until it is asked again', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  for (const text of ['风机呢？', '水泵呢？']) {
+    await say(page, text);
+    await answers(page).getByText(text).waitFor();
+  }
+  await page.locator('#stop').waitFor({ state: 'hidden' });
+  await page.route('**/chat/stream', (route) => route.abort());
+  await say(page, '风机呢？');
+  await status(page).getByText('接回失败').waitFor();
+  await page.reload();
+  await page.getByText('以下 1 条为本地缓存').waitFor();
+  assert.deepEqual(await questions(page).allInnerTexts(), ['风机呢？', '水泵呢？', '风机呢？']);
+  await page.unroute('**/chat/stream');
+  await say(page, '风机呢？', '三台');
+  await answers(page).getByText('三台').waitFor();
+  await page.reload();
+  await answers(page).getByText('三台').waitFor();
+  assert.equal(await questions(page).count(), 3);
 });
 
 test('a long answer leaves its state in sight and its reader alone', async (t) => {

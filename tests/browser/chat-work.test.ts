@@ -19,7 +19,9 @@ test('a plan is read, changed and carried out', async (t) => {
   await page.click('#planChip');
   assert.equal(await page.locator('#send').innerText(), '出计划');
   await say(page, '做报告', '1. 读数据\n2. 写报告', '1. 写短报告', write, '写好了');
-  await button(page, '改一改').click();
+  await page.click('#planChip');
+  assert.equal(await page.locator('#send').innerText(), '发送');
+  await button(page, '改一改').click(); // it promises that this gives a plan again
   assert.equal(await page.inputValue('#input'), '1. 读数据\n2. 写报告');
   await page.fill('#input', '只要短的');
   await page.keyboard.press('Enter');
@@ -47,6 +49,44 @@ test('a plan is read, changed and carried out', async (t) => {
     'the session goes on planning first',
   );
   assert.equal(await questions(page).last().innerText(), '按上面的计划执行');
+});
+
+test('of what is stopped after a reload, an order can be carried on, but no plan, whatever the switch says', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const stopAfterReload = async (answer: string) => {
+    await answers(page).getByText(answer).waitFor();
+    await page.click('#planChip');
+    await page.reload();
+    await answers(page).getByText(answer).waitFor();
+    await page.click('#stop');
+    await status(page).getByText('已停止').waitFor();
+  };
+  await page.click('#planChip');
+  await say(page, '做报告', ['1. 写', { hang: true }]);
+  await stopAfterReload('1. 写');
+  assert.equal(await button(page, '继续这一轮').count(), 0);
+  await say(page, '写吧', ['写了一半', { hang: true }]);
+  await stopAfterReload('写了一半');
+  await button(page, '继续这一轮').waitFor();
+});
+
+test('a plan that is cancelled before its turn comes is not carried out', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await page.click('#planChip');
+  await say(page, '做报告', '1. 写报告');
+  await button(page, '按此执行').waitFor();
+  await page.click('#planChip');
+  await say(page, '别的', { held: 'other' }, '好了');
+  await status(page).getByText('正在分析请求…').waitFor();
+  for (const _ of ['once', 'again']) await button(page, '按此执行').click();
+  await page.locator('.queue-item').getByText('按上面的计划执行').waitFor(); // once all the same
+  await button(page, '取消').click();
+  await page.locator('.queue-item').waitFor({ state: 'detached' });
+  client.model.release('other');
+  await status(page).getByText('已完成').waitFor();
+  assert.equal(await questions(page).count(), 2);
 });
 
 async function beginGoal(page: Page, objective: string): Promise<void> {
@@ -171,6 +211,22 @@ test('a team works, and each member can be read, live and in the history', async
   await page.getByText('展开', { exact: true }).click();
   await members.first().click();
   await view.getByText('两台都好', { exact: true }).waitFor();
+});
+
+test('a team at work is still in sight after a reload', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const member = {
+    tool: 'subagent',
+    input: { description: '查水泵', prompt: `查水泵 ${modelScript([{ held: 'pumps' }, '好'])}` },
+  };
+  await say(page, '派一个', member, '回来了');
+  const working = page.locator('.team-member', { hasText: '正在执行…' });
+  await working.waitFor();
+  await page.reload();
+  await working.waitFor();
+  client.model.release('pumps');
+  await page.getByText('本轮 1 个子智能体').waitFor();
 });
 
 test('what a turn did is shown and saved, now and later', async (t) => {

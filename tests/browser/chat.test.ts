@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
-import { until } from '../support.ts';
+import { serve, until } from '../support.ts';
 import { openPage, stopClock } from './browser.ts';
 import { answers, interrupt, press, questions, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
@@ -71,7 +71,7 @@ test('messages wait their turn; one can be put first, and one can interrupt', as
   );
 });
 
-test('a stop holds the queue until the user says so, and a new page goes on with it', async (t) => {
+test('a stop holds the queue until the user says so, whatever page is loaded meanwhile', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
   await say(page, '第一条', ['开始', { hang: true }]);
@@ -85,8 +85,11 @@ test('a stop holds the queue until the user says so, and a new page goes on with
   assert.match(await page.inputValue('#input'), /^第三条/);
   assert.equal(await questions(page).count(), 1);
   await page.reload();
+  await page.locator('.history-divider').waitFor();
+  await page.getByText('继续队列').click();
   await answers(page).getByText('好', { exact: true }).waitFor();
   assert.match(await questions(page).last().innerText(), /^第二条/);
+  assert.equal(client.model.requests.length, 2);
 });
 
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {
@@ -116,9 +119,16 @@ test('a stopped turn can be carried on, a failed one sent again', async (t) => {
   assert.equal(await questions(page).count(), 3);
 });
 
-test('a question from the address is asked once', async (t) => {
+test('a question from the address waits for the user to send it, for a website may have led there', async (t) => {
   const client = await startPlainClient(t);
-  const page = await openPage(t, client.page(`chat.html?new=1&q=${encodeURIComponent('你好')}`));
+  const location = client.page(`chat.html?new=1&q=${encodeURIComponent('你好')}`);
+  const page = await openPage(t, await serve(t, (_req, res) => res.writeHead(302, { location }).end()));
+  await page.getByText('运行时就绪').waitFor();
+  await page.reload();
+  await page.getByText('运行时就绪').waitFor();
+  assert.equal(await page.inputValue('#input'), '你好');
+  assert.equal(client.model.requests.length, 0);
+  await page.press('#input', 'Enter');
   await answers(page).getByText('你好').waitFor();
   assert.doesNotMatch(page.url(), /[?&]q=/);
   await page.reload();

@@ -75,6 +75,27 @@ test('a chat in the frame shows up in the list, runs on elsewhere and says that 
   await row(page, '今天的水位').getByText('未完成').waitFor();
 });
 
+test('new work is new also where the chat before it gets its name only while the page loads', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openFrame(t, client);
+  const chat = page.frameLocator('#frame');
+  const { promise: named, resolve: goOn } = Promise.withResolvers<void>();
+  await page.route('**/chat.html?embed=1&new=1', async (route) => {
+    await named;
+    await route.continue();
+  });
+  await chat.locator('.empty-state').waitFor();
+  await chat.locator('#input').fill('水位');
+  await chat.locator('#input').press('Enter');
+  await page.locator('#newChat').click();
+  await row(page, '水位').waitFor();
+  goOn();
+  await framed(page, 'chat.html?embed=1&new=1');
+  assert.equal(await title(page), '新工作');
+  await row(page, '水位').click();
+  await chat.locator('.msg.user').getByText('水位').waitFor();
+});
+
 test('sessions are renamed, filed, searched and deleted where they stand', async (t) => {
   const client = await startPlainClient(t);
   for (const message of ['水泵', '风机', 'Camera']) await talk(client, message);

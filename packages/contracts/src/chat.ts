@@ -192,6 +192,8 @@ export interface JobSummary {
   /** Events that came after the log was full. */
   dropped: number;
   message: string;
+  /** Only on a turn that is to make a plan. */
+  plan?: true;
   cancellable: boolean;
   question: AskQuestion | null;
   snapshot?: JobSnapshot;

@@ -16,7 +16,7 @@ const TYPES: Record<string, string> = {
   '.png': 'image/png',
 };
 
-/** What a page acts on at once: the chat sends this text, and frames show what stands at these addresses. */
+/** What a page takes up at once: the chat offers this text to be sent, and frames show what stands at these addresses. */
 const ACTED_ON = ['q', 'src', 'market'];
 
 /** Sends a file of the pages folder; a page learns the gateway's address on the way. */

@@ -24,13 +24,12 @@ import { bindSuggestions, renderEmptyState } from './screen/suggestions.ts';
 import { bindTurnActions } from './screen/turn-buttons.ts';
 import { maybeAttachRunningJob, stopRun } from './turns/chat-job.ts';
 import { restoreTraceForSession } from './turns/chat-run.ts';
-import { interruptQueueItem, pumpQueue, resumeQueue, send, sendPlanExecution, sendText } from './turns/composer.ts';
+import { interruptQueueItem, pumpQueue, resumeQueue, send, sendPlanExecution } from './turns/composer.ts';
 import { clearKept, keepDraft } from './turns/kept.ts';
 
 findGateway(MOCK_BASE);
 const address = new URLSearchParams(location.search);
 const asked = address.get('session') ?? '';
-const question = takeQuestion();
 
 // The session is settled before anything reads what the browser kept for it.
 setSession(isSessionId(asked) ? asked : '');
@@ -60,7 +59,7 @@ setPlanExecutor(sendPlanExecution);
 initGoal();
 showRuntimeState();
 refocus();
-keepDraft();
+keepDraft(takeQuestion());
 const restored = showSession();
 runSchedules();
 start();
@@ -79,7 +78,6 @@ async function start(): Promise<void> {
     S.ready = true; // whatever fails, the user can go on
     pumpQueue();
   }
-  if (question) sendText(question);
 }
 
 async function showSession(): Promise<void> {
@@ -101,7 +99,10 @@ function showNewWork(): void {
   else renderEmptyState();
 }
 
-/** A question from the address is asked once: it leaves the address, so that a reload doesn't ask it again. */
+/**
+ * A question from the address waits in the composer. Browsers don't tell whether somebody wrote the address or was passed
+ * on to it by a website, which must not ask the agent anything. A reload doesn't bring back what was sent.
+ */
 function takeQuestion(): string {
   const text = address.get('q') ?? '';
   if (text) {

@@ -17,6 +17,8 @@ export interface ChatJob extends JobProgress {
   id: string;
   appId: string;
   message: string;
+  /** It is to make a plan, and does nothing else. */
+  plan: boolean;
   status: JobStatus;
   at: number;
   endedAt?: number;

@@ -11,13 +11,14 @@ const MESSAGE_KEY_MAX = 200;
 const jobs = new Map<string, ChatJob>();
 let created = 0;
 
-export function createJob(turn: { appId?: string; sessionId?: string; message?: string } = {}): ChatJob {
+export function createJob(turn: Partial<Pick<ChatJob, 'appId' | 'sessionId' | 'message' | 'plan'>> = {}): ChatJob {
   const at = Date.now();
   const job: ChatJob = {
     id: `job_${at.toString(36)}_${++created}`,
     appId: turn.appId ?? '',
     sessionId: turn.sessionId ?? '',
     message: messageKey(turn.message ?? ''),
+    plan: turn.plan ?? false,
     status: 'running',
     at,
     phase: '',

@@ -30,6 +30,7 @@ export function jobSummary(job: ChatJob | null, options: { snapshot?: boolean } 
     events: job.events.length,
     dropped: lastSeq - job.events.length,
     message,
+    ...(job.plan ? { plan: true } : {}),
     cancellable: status === 'running',
     question: publicQuestion(job.questions.get(job.pending ?? '')),
     ...(options.snapshot ? { snapshot: snapshotOf(job) } : {}),

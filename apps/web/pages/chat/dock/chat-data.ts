@@ -114,7 +114,7 @@ export function badgeOf(requests: Pick<DataRequest, 'status'>[]): Badge {
 function requestHtml({ system, category, days, at, status, progress }: DataRequest): TemplateResult {
   return html`<li>
     <div class="row"><b class="grow cut" title=${system}>${system}</b>${progressTag(status)}</div>
-    <div class="hint">${category} · ${days} 天 · ${monthAndDay(at)} ${clockTime(at)}</div>
+    <div class="hint">${category} · ${days} 天 · ${monthAndDay(at)}&nbsp;${clockTime(at)}</div>
     ${status === 'pending' ? barHtml(progress ?? 25) : nothing}
   </li>`;
 }

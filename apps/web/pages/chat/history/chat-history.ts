@@ -28,7 +28,7 @@ import { showChoices } from '../modes/chat-modes.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
-import { CUT_OFF, mergeHistory } from './history-rows.ts';
+import { CUT_OFF, compared, mergeHistory } from './history-rows.ts';
 
 const CACHED_QUESTIONS = 20;
 const SLICE_MS = 8;
@@ -45,8 +45,7 @@ export async function switchSession(id: string): Promise<void> {
     const cached = readCache(id);
     if (historyState.n === 0) return drawUnstored(cached);
     addHistoryDivider(historyState.n);
-    // The chat database holds every question from the start of its turn; session files may lack the newest.
-    if (source === 'dsh') drawMissingQuestions(cached);
+    drawMissingQuestions(cached, source);
   } catch (fault) {
     console.warn('[davudov] 历史回放失败：', fault);
     addMsg('bot', `已切到会话 ${id.slice(-6)}。历史回放失败，但可以继续提问。`);
@@ -77,9 +76,13 @@ function drawUnstored(cached: ChatCacheEntry[]): void {
   appendBubble(newMsg({ role: 'bot', text, placeholder: true }));
 }
 
-function drawMissingQuestions(cached: ChatCacheEntry[]): void {
-  const stored = new Set(historyState.merged.filter((row) => row.role === 'user').map((row) => row.text));
-  const missing = cached.filter(({ role, text }) => role === 'user' && text.trim() && !stored.has(text.trim()));
+/** Session files may lack some questions. The chat database lacks only the newest, where they never reached the gateway. */
+function drawMissingQuestions(cached: ChatCacheEntry[], source: SessionReplay['source']): void {
+  const stored = historyState.merged.filter((row) => row.role === 'user').map((row) => compared(row.text));
+  const asked = cached.filter(({ role, text }) => role === 'user' && text.trim());
+  const texts = asked.map(({ text }) => compared(text));
+  const heard = texts.lastIndexOf(stored.findLast((text) => texts.includes(text)) ?? '');
+  const missing = asked.filter((_, at) => (source === 'db' ? at > heard : !stored.includes(texts[at]!)));
   const newest = missing.slice(-CACHED_QUESTIONS);
   if (newest.length === 0) return;
   addNotice(`以下 ${newest.length} 条为本地缓存（服务端尚未落盘，通常是刚发出/正在跑的那一轮）`);

@@ -61,3 +61,8 @@ function appendAnswer(last: HistoryRow, row: HistoryRow): void {
   if (row.trace.length) last.trace = row.trace;
   last.arts.push(...row.arts.filter((artifact) => !last.arts.some((held) => held.id === artifact.id)));
 }
+
+/** To look for a question in the history: the gateway stores a long text shortened, and with other white space. */
+export function compared(text: string): string {
+  return text.replace(/\s+/g, '').slice(0, 5000);
+}

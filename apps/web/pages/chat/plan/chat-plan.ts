@@ -6,6 +6,7 @@ export {
   markAllPlanExecuted,
   markPlanExecuted,
   mountPlanCard,
+  onPlanWithdrawn,
   PLAN_STATES,
   planTextOf,
   setPlanExecutor,

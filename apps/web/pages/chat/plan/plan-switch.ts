@@ -1,6 +1,7 @@
 import { store } from '#kit';
 import { S, sessionKey } from '../chat-state.ts';
 import { $ } from '../messages/index.ts';
+import { onPlanEdit } from '../messages/plan/plan-card.ts';
 
 export const PLAN_KEY_PREFIX = 'davudov.plan.';
 export const PLAN_PLACEHOLDER = '描述任务，我先给计划';
@@ -58,8 +59,10 @@ function rememberDefaults(placeholder = '', send = ''): void {
 }
 
 export function initPlanSwitch(sessionId: () => string): void {
-  $('planChip')?.addEventListener('click', () => {
-    writePlanFlag(sessionId(), !S.chosen.plan);
+  const turn = (on: boolean) => {
+    writePlanFlag(sessionId(), on);
     syncPlanComposer();
-  });
+  };
+  $('planChip')?.addEventListener('click', () => turn(!S.chosen.plan));
+  onPlanEdit(() => turn(true));
 }

@@ -21,7 +21,8 @@ export function renderQueue(): void {
 export function currentQueue(key = sessionKey()): SendQueue {
   let queue = chatQueues.get(key);
   if (!queue) {
-    queue = { sid: key, items: storedItems(key), paused: false };
+    const items = storedItems(key);
+    queue = { sid: key, items, paused: items.length > 0 && tabStore.get(pauseKey(key)) === '1' };
     chatQueues.set(key, queue);
   }
   return queue;
@@ -68,17 +69,23 @@ export function moveQueueItemTop(id: string): boolean {
 export function pauseQueue(): boolean {
   const queue = currentQueue();
   if (queue.items.length === 0) return false;
-  queue.paused = true;
-  renderQueue();
+  hold(queue, true);
   return true;
 }
 
 export function unpauseQueue(): void {
-  currentQueue().paused = false;
+  hold(currentQueue(), false);
+}
+
+function hold(queue: SendQueue, paused: boolean): void {
+  queue.paused = paused;
+  saveQueue(queue);
   renderQueue();
 }
 
 const storeKey = (key: string) => `davudov.chatqueue.${key}`;
+/** Whoever looks at another session loads the page anew: what he has stopped must not go out for that. */
+const pauseKey = (key: string) => `davudov.queuepause.${key}`;
 
 /** What the tab keeps of an item: all but its files, which no browser storage holds. */
 type StoredItem = Omit<QueueItem, 'attach'> & { attachCount?: number };
@@ -90,10 +97,13 @@ function saveQueue(queue: SendQueue): void {
   }));
   if (rows.length) tabStore.setJson(storeKey(queue.sid), rows satisfies StoredItem[]);
   else tabStore.remove(storeKey(queue.sid));
+  if (rows.length && queue.paused) tabStore.set(pauseKey(queue.sid), '1');
+  else tabStore.remove(pauseKey(queue.sid));
 }
 
 export function clearQueueStore(key = sessionKey()): void {
   tabStore.remove(storeKey(key));
+  tabStore.remove(pauseKey(key));
 }
 
 function storedItems(key: string): QueueItem[] {

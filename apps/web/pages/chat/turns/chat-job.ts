@@ -214,7 +214,7 @@ export async function maybeAttachRunningJob(): Promise<boolean> {
   const view = createRunView('attach', job?.startedAt);
   view.jobId = job?.id ?? kept;
   const turn = lastTurn();
-  if (turn) view.sending = { do: 'send', turn };
+  if (turn) view.sending = { do: 'send', turn: { ...turn, plan: job?.plan } }; // a stopped plan isn't carried on
   S.lastUserText ||= turn?.text ?? '';
   await attachJob(view);
   return true;

@@ -4,7 +4,7 @@ import { S } from '../chat-state.ts';
 import { takeFiles } from '../composer/chat-attach.ts';
 import { clearQuote, quotePayload } from '../composer/chat-quote.ts';
 import { $, addNotice, type Bubble, scrollToEnd } from '../messages/index.ts';
-import { markAllPlanExecuted, PLAN_EXEC_TEXT } from '../plan/chat-plan.ts';
+import { markAllPlanExecuted, onPlanWithdrawn, PLAN_EXEC_TEXT } from '../plan/chat-plan.ts';
 import {
   clipText,
   currentQueue,
@@ -62,6 +62,7 @@ export function sendPlanExecution(plan: string): boolean {
   if (!planContext) addNotice('这张计划卡没有正文，没法直接执行；请点「改一改」重新描述任务。');
   else if (queueFull()) addNotice('待发送队列最多 20 条，请先等当前任务结束或删掉几条；这条计划还没开始执行。');
   else {
+    withdrawPlan(planContext); // asked for twice while another turn runs, it is still carried out once
     add({ text: PLAN_EXEC_TEXT, planContext });
     return true;
   }
@@ -163,3 +164,10 @@ export function resumeQueue(): void {
 }
 
 onJobOver(pumpQueue);
+
+/** Takes a plan out of the queue that was approved while another turn ran. */
+function withdrawPlan(plan: string): void {
+  for (const { id, planContext } of [...currentQueue().items]) if (planContext === plan) takeQueueItem(id);
+}
+
+onPlanWithdrawn(withdrawPlan);

@@ -1,7 +1,7 @@
 import { failureText } from '#kit';
 import { sessionHistory } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
-import { CUT_OFF, mergeHistory } from '../history/history-rows.ts';
+import { CUT_OFF, compared, mergeHistory } from '../history/history-rows.ts';
 import type { HistoryRow, Sending } from '../records.ts';
 import { forgetJob } from './kept.ts';
 import { fail, finish } from './run-outcome.ts';
@@ -32,9 +32,4 @@ function answerTo(sending: Sending | undefined, rows: HistoryRow[]): HistoryRow 
   const [question, answer] = rows.slice(-2);
   if (question?.role !== 'user' || answer?.role !== 'bot') return null;
   return !sending || compared(saidBy(sending).text) === compared(question.text) ? answer : null;
-}
-
-/** The gateway stores a long text shortened, and with other white space. */
-function compared(text: string): string {
-  return text.replace(/\s+/g, '').slice(0, 5000);
 }

@@ -46,11 +46,14 @@ export function clearKept(): void {
   forgetUnsent();
 }
 
-/** Puts back what was being written in this session. From now on each word is kept: a window may close without warning. */
-export function keepDraft(): void {
+/**
+ * Puts back what was being written in this session, or else offers a question. From now on each word is kept: a window may
+ * close without warning.
+ */
+export function keepDraft(question = ''): void {
   const input = $('input') as HTMLTextAreaElement;
   keptAs = draftKey();
-  input.value ||= tabStore.get(keptAs) ?? '';
+  input.value ||= tabStore.get(keptAs) || question;
   if (input.value) settleIn();
   else input.addEventListener('input', settleIn, { once: true });
   keepWords(); // some were written before this script ran

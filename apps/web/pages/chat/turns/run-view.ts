@@ -2,6 +2,7 @@ import type { AskLogEntry, JobSnapshot } from '#contracts/chat';
 import { sayAloud } from '#kit';
 import { askNoted, askSeen } from '../chat-state.ts';
 import {
+  applyAgents,
   approvalsFromSteps,
   askNotice,
   type Bubble,
@@ -117,6 +118,7 @@ export class RunView {
     this.addSteps(...eventsFromSnapshot(snapshot.tools, this.lastSeq));
     if (snapshot.text) this.showAnswer(snapshot.text);
     this.lastSeq = Math.max(this.lastSeq, lastSeq);
+    if (snapshot.agents.length) applyAgents(this.bubble, snapshot.agents);
     for (const ask of snapshot.asks) noteAnswer(ask);
   }
 

@@ -30,6 +30,20 @@ export function setPlanExecutor(run: PlanExecutor | undefined): void {
   executor = typeof run === 'function' ? run : undefined;
 }
 
+let withdraw = (_plan: string) => {};
+
+/** Says what takes a plan back whose execution still waits for its turn. */
+export function onPlanWithdrawn(act: (plan: string) => void): void {
+  withdraw = act;
+}
+
+let planFirst = () => {};
+
+/** Says what makes the next message ask for a plan again. */
+export function onPlanEdit(act: () => void): void {
+  planFirst = act;
+}
+
 /** Shows an answer as a plan to be approved. */
 export function mountPlanCard(bubble: Bubble, text: string, replay = false): void {
   const state = replay ? 'replay' : 'fresh';
@@ -60,6 +74,7 @@ export function markAllPlanExecuted(): number {
 export function cancelPlan(bubble: Bubble): boolean {
   const state = bubble.plan?.state;
   if (!state || state === 'executed') return false;
+  withdraw(planTextOf(bubble).trim());
   return changePlan(bubble, { state: 'cancelled', foot: FOOT.cancelled });
 }
 
@@ -70,6 +85,8 @@ export function editPlan(bubble: Bubble): boolean {
   if (!text || !input) return false;
   input.value = text;
   input.focus();
+  withdraw(text);
+  planFirst(); // as the card promises, whatever the switch was set to meanwhile
   return changePlan(bubble, { foot: FOOT_EDITED });
 }
 
