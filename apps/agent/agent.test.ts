@@ -157,7 +157,7 @@ test('failures end the run with a text that says which', async (t) => {
     ['a session elsewhere', run('x', { session: '../etc' }), /does not exist/],
     ['limits that last', run([{ error: 429, message: 'slow down' }]), /429 rate_limit_error: slow down/],
     ['nobody there', run('x', { env: { DEEPSEEK_BASE_URL: 'http://127.0.0.1:9' } }), /endpoint: ECONNREFUSED\n$/],
-    ['an endless wait', run([{ error: 429, retryAfter: 3600 }]), /429/],
+    ['a long wait', run([{ error: 429, retryAfter: 61 }]), /429/],
     ['odd key', run('x', { env: { DEEPSEEK_API_KEY: '密钥' } }), /invalid API key/],
   ];
   for (const [what, running, expected] of cases) {
@@ -206,6 +206,8 @@ test('an answer cut off by its length or a fault goes on where it stopped', asyn
     ['长', { tool: 'ls' }, { fail: 'overloaded_error' }],
   ];
   assert.equal((await run([...broken, '的回答'])).answer, '长长的回答');
+  const rounds = Array.from({ length: 6 }, () => [['再看', { stop: 'max_tokens' }], { tool: 'ls' }] as ModelStep[][]);
+  assert.equal((await run([...rounds.flat(), '看完了'])).code, 0, 'only breaks in a row are hopeless');
   const outage = { error: 503, times: 5 }; // a new question is given up sooner
   assert.equal((await run([['长长的', { wait: 50 }, { break: true }], outage, '回答'])).answer, '长长的回答');
 });

@@ -35,10 +35,10 @@ test('the client keeps its own folders closed, also in a workspace around them',
   const { run, workspace } = await agentBench(t);
   const place = (...parts: string[]) => path.join(workspace, 'client', ...parts);
   for (const folder of ['var/tmp', 'var/approvals', 'notes']) fs.mkdirSync(place(folder), { recursive: true });
-  fs.writeFileSync(place('var/approvals/a.json'), 'pending');
+  for (const file of ['var/approvals/a.json', '.env']) fs.writeFileSync(place(file), 'pending');
   fs.symlinkSync(place('var'), path.join(workspace, 'link'));
   const env = {
-    DAVUDOV_CLOSED_FOLDERS: `${place('var')}${path.delimiter}${place('config')}`,
+    DAVUDOV_CLOSED_FOLDERS: ['var', 'config', '.env'].map((name) => place(name)).join(path.delimiter),
     DAVUDOV_TMP: place('var/tmp'),
   };
   const ledger = 'client/var/approvals/a.json';
@@ -88,13 +88,14 @@ test('scripts work in the workspace and reach nothing else', async (t) => {
     ${attempt(`fs.writeFileSync('../new.txt', '')`)}
     ${attempt(`spawnSync('ls').status`)}
     ${attempt('process.kill(process.ppid)')}
+    ${attempt("new (process.getBuiltinModule('node:sqlite').DatabaseSync)('../new.db')")}
     console.log(process.env.DEEPSEEK_API_KEY);
     await fetch('http://127.0.0.1:9').catch((error) => console.log(error.cause?.code ?? error.message));`;
   const script = (...codes: string[]) => [codes.map((one) => ({ tool: 'script', input: { code: one } })), 'done'];
   const done = await run(script(code, "console.log('begun'); throw new Error('wrong')"));
-  assert.deepEqual(done.results[0]!.trim().split('\n').slice(0, 6), [
+  assert.deepEqual(done.results[0]!.trim().split('\n').slice(0, 7), [
     'completed: 42',
-    ...['ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'TypeError', 'undefined'],
+    ...['ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'ERR_ACCESS_DENIED', 'TypeError', 'TypeError', 'undefined'],
   ]);
   assert.match(done.results[0]!, /fetch failed|ERR_ACCESS_DENIED\n$/);
   assert.match(done.results[1]!, /^error: begun\n.*wrong.*（退出码 1）$/s);
@@ -106,11 +107,13 @@ test('scripts work in the workspace and reach nothing else', async (t) => {
 
 test('commands are for bash, and of a long output the end stays too', needs('bash'), async (t) => {
   const { run } = await agentBench(t);
-  const commands = ['set -o pipefail; [[ a == a ]] && echo yes', 'seq 1 400000; echo broken >&2; exit 3'];
+  const commands = ['set -o pipefail; [[ a == a ]] && echo yes', 'seq 1 400000; echo broken >&2; exit 3', 'env'];
   const done = await run([commands.map((command) => ({ tool: 'bash', input: { command } })), '好'], {
-    env: { DSH_PERMISSION_MODE: 'danger-full-access' },
+    env: { DSH_PERMISSION_MODE: 'danger-full-access', DAVUDOV_DATA_KEY: 'secret', OF_THE_USER: 'yes' },
   });
   assert.equal(done.results[0], 'completed: yes\n');
   assert.match(done.results[1]!, /^error: 1\n2\n.*中间已省略.*\n400000\n\nbroken\n\n（退出码 3）$/s);
   assert.ok(done.results[1]!.length < 51_000);
+  assert.match(done.results[2]!, /^OF_THE_USER=yes$/m);
+  assert.doesNotMatch(done.results[2]!, /API_KEY|DATA_KEY/, 'what a command prints is shown and stored');
 });

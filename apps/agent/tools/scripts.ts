@@ -24,6 +24,7 @@ export function scriptTool(folder: string, timeoutMs: number): Tool {
         '--permission',
         `--allow-fs-read=${folder}`,
         `--allow-fs-write=${folder}`,
+        '--no-experimental-sqlite', // up to Node 26.15.0 it opens any file, whatever the two before say
         `--import=data:text/javascript,${encodeURIComponent(LEAVE_OTHERS_ALONE)}`,
         '--input-type=module',
         '-',

@@ -6,6 +6,10 @@ import { StringDecoder } from 'node:string_decoder';
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from './text.ts';
 
+// Windows looks for a program in the folder of whoever starts it before anywhere else. That of the agent is the
+// workspace, where a script may have put a `taskkill.exe`. What is started from here inherits this.
+if (process.platform === 'win32') process.env.NoDefaultCurrentDirectoryInExePath = '1';
+
 export interface ChildOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;

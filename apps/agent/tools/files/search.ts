@@ -30,7 +30,7 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const hits: string[] = [];
   const unread: string[] = [];
   const breathe = breather(); // a run that shows no sign of life for long is ended
-  for (const file of filesBelow(root, (folder) => isClosed(workspace, folder))) {
+  for (const file of filesBelow(root, (place) => isClosed(workspace, place))) {
     await breathe();
     const name = path.relative(workspace.folder, file).replaceAll(path.sep, '/'); // as all other tools write paths
     const below = path.relative(root, file) || path.basename(file); // the path may name a single file
@@ -65,7 +65,7 @@ function describeUnread(names: string[]): string {
 }
 
 /** Links are not followed: they could lead out of the workspace. */
-function* filesBelow(place: string, isClosed: (folder: string) => boolean): Generator<string> {
+function* filesBelow(place: string, isClosed: (place: string) => boolean): Generator<string> {
   const stat = fs.statSync(place);
   if (stat.isFile()) yield place;
   if (!stat.isDirectory()) return;
@@ -73,6 +73,6 @@ function* filesBelow(place: string, isClosed: (folder: string) => boolean): Gene
     const inner = path.join(place, entry.name);
     if (entry.isDirectory() && !PASSED_OVER.includes(entry.name) && !isClosed(inner))
       yield* filesBelow(inner, isClosed);
-    if (entry.isFile() && !PICTURE.test(inner)) yield inner;
+    if (entry.isFile() && !PICTURE.test(inner) && !isClosed(inner)) yield inner;
   }
 }
