@@ -146,6 +146,7 @@ test('links of the page open in the system’s browser, and nothing else does', 
   const desktop = await desktopOf(t);
   desktop.start();
   await until('the frame page', () => desktop.run('Boolean(window.davudovShell && document.body)'));
+  await desktop.run("document.querySelector('iframe').contentWindow.location = '/about.html'; 0");
   await desktop.run("davudovShell.openExternal('https://example.com/a b')");
   await desktop.run("open('https://example.com/new'); open('mailto:li@example.org'); 0");
   await desktop.run(`document.body.insertAdjacentHTML('beforeend', '<a id="tab" href="https://example.com/tab">tab</a>');

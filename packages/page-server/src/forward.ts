@@ -6,7 +6,7 @@ import { FROM_AN_APP } from '#contracts/app-pages';
 import { ENVIRONMENT_WORK_MS, isEnvironmentWork } from '#contracts/environment-work';
 import { endToEnd, forwardRequest, type ProxyOptions, proxyRequest, replyJson } from '#server';
 import { isUser } from './asker.ts';
-import { MARKET_COOKIES, targetAt, withoutCookies } from './hop.ts';
+import { MARKET_COOKIES, othersCookies, targetAt, withOwner, withoutCookies } from './hop.ts';
 import { type CachedReply, createReplyCache, freshFor, MAX_STALE_MS } from './reply-cache.ts';
 
 /** A service whose paths are reached through the page server. */
@@ -54,15 +54,19 @@ export function forwardTo(upstream: Upstream) {
     if (!target) return replyJson(res, 400, { code: 400, message: 'bad upstream url' });
     if (upstream.elsewhere?.test(target.pathname)) return void res.writeHead(302, { location: target.href }).end();
     const byUser = isUser(req);
+    const isMarket = upstream.prefix === '/market';
     const options: ProxyOptions = {
       headers: {
         'x-forwarded-host': req.headers.host ?? '',
         'x-forwarded-proto': 'http',
-        cookie: byUser ? withoutCookies(req, upstream.prefix === '/market' ? [] : MARKET_COOKIES) : null,
+        cookie: byUser ? withoutCookies(req, isMarket ? othersCookies(req, target) : MARKET_COOKIES) : null,
         'x-user-email': null, // the gateway says who is signed in, never a page
         ...(byUser && (await credentialsOf(upstream))),
       },
-      addBack: target.pathname.startsWith('/env/apps/') ? FROM_AN_APP : {},
+      addBack: (own) => {
+        if (isMarket) return withOwner(req, own, target);
+        return target.pathname.startsWith('/env/apps/') ? FROM_AN_APP : {};
+      },
       holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else
       agent: agents[target.protocol as keyof typeof agents],
       timeoutMs: isEnvironmentWork(req.method, target.pathname) ? ENVIRONMENT_WORK_MS.client : SILENCE_MS,

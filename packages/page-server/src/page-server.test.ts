@@ -247,6 +247,38 @@ test('the market is kept for a while, never a login, and never another market', 
   assert.deepEqual(await get('/market/'), [200, 'first 6', 'miss', 1]);
 });
 
+test('a sign-in goes to the market that gave it, whichever project the client works for', async (t) => {
+  const told: string[] = [];
+  const market = (name: string) =>
+    serve(t, (req, res) => {
+      told.push(req.headers.cookie ?? '');
+      const given = /qz_\w+/.exec(req.url!)?.[0];
+      res.writeHead(200, given ? { 'set-cookie': `${given}=${name}; Path=/` } : {}).end('{}');
+    });
+  const [first, second] = [await market('first'), await market('second')];
+  const base = await pageServer(t, { MARKET_BASE: first });
+  const held = new Map<string, string>();
+  const visit = async (asked = '') => {
+    const cookie = [...held].map((pair) => pair.join('=')).join('; ');
+    const reply = await fetch(`${base}/market/api/v1/${asked}`, { headers: { cookie } });
+    for (const text of reply.headers.getSetCookie()) {
+      const [, name, value] = /^(\w+)=([^;]*)/.exec(text)!;
+      if (text.includes('Max-Age=0')) held.delete(name!);
+      else held.set(name!, value!);
+    }
+  };
+  await visit('qz_user');
+  await visit('qz_dev');
+  setEnv(t, { MARKET_BASE: second });
+  await visit();
+  setEnv(t, { MARKET_BASE: first });
+  await visit();
+  setEnv(t, { MARKET_BASE: second });
+  await visit('qz_user');
+  await visit();
+  assert.deepEqual(told, ['', 'qz_user=first', '', 'qz_user=first; qz_dev=first', '', 'qz_user=second']);
+});
+
 test('an old copy of the market stands in while it is away, for an hour', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
   let away = false;

@@ -62,6 +62,7 @@ const OPEN_TO_PAGES = [
 
 /** Whether somebody without a listed token gets an answer at all, be it only that of a route that is open to everyone. */
 export function mayAsk(req: IncomingMessage): boolean {
+  if (!isLoopbackAddress(req.socket.remoteAddress)) return false; // the user's apps and files are no other machine's
   // An app's script would answer in this server's place from then on, with pages that no policy keeps from other servers.
   if (req.headers['service-worker']) return false;
   const asker = askerOf(req);

@@ -16,6 +16,9 @@ export interface BrowserWindow extends Omit<HostWindow, 'hide' | 'flash'> {
   end(): Promise<TabMemory | null>;
 }
 
+/** Nothing in the window calls anybody. An app may ask no other server, and this is the one way that no policy closes. */
+const NO_CALLS = "for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) delete window[name];";
+
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
 const END_LIMIT_MS = 3000;
 /** The first start after a sign-in takes its time. */
@@ -49,6 +52,7 @@ export async function driveWindow(
     page('Page.enable'),
     page('Runtime.enable'), // else nothing is told of the page's calls
     page('Runtime.addBinding', { name: WORLD, executionContextName: WORLD }),
+    page('Page.addScriptToEvaluateOnNewDocument', { source: NO_CALLS }),
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
     page('Page.addScriptToEvaluateOnNewDocument', { source: scripts.beside, worldName: WORLD }),
     page('Target.setAutoAttach', AUTO_ATTACH),
