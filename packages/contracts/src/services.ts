@@ -10,8 +10,11 @@ export interface ServiceProfile {
   data: {
     base: string;
     apiKey: string;
-    /** The market gave the key, and has another one when this one has ended. */
-    keyFromMarket?: true;
+    /**
+     * False when somebody entered the key. Else it is the market's, which has another one when this one has ended;
+     * clients that didn't note that had replaced every key at the sign-in.
+     */
+    keyFromMarket?: boolean;
     adminToken: string;
   };
   center: { base: string };

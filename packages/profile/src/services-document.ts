@@ -50,7 +50,7 @@ function profileOf(value: unknown, defaultEnvironment: string): ServiceProfile {
     data: {
       base: textOf(part('data').base),
       apiKey: textOf(part('data').apiKey),
-      ...(part('data').keyFromMarket === true && { keyFromMarket: true }),
+      ...(typeof part('data').keyFromMarket === 'boolean' && { keyFromMarket: part('data').keyFromMarket === true }),
       adminToken: textOf(part('data').adminToken),
     },
     center: { base: textOf(part('center').base) },

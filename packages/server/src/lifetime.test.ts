@@ -13,7 +13,11 @@ test('a service ends in order when it is told to, or when its terminal closes', 
     import { createService, route, runService } from '#server';
     const envelope = { success: (data) => data, refusal: ({ reason }) => reason };
     const service = createService({ routes: [], envelope });
-    const onSignal = (signal) => console.log(signal);
+    const onSignal = async (signal) => {
+      console.log(signal);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      console.log('done');
+    };
     await runService(service, { host: '127.0.0.1', port: 0, name: 'test', onSignal });
     console.log('ready');`;
   for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
@@ -22,8 +26,13 @@ test('a service ends in order when it is told to, or when its terminal closes', 
     });
     await once(child.stdout, 'data');
     child.kill(signal);
-    const [[said], [code]] = await Promise.all([once(child.stdout, 'data'), once(child, 'exit')]);
-    assert.deepEqual([String(said).trim(), code], [signal, 0]);
+    let said = String(await once(child.stdout, 'data'));
+    child.stdout.on('data', (more) => {
+      said += more;
+    });
+    child.kill(signal); // systemd tells the whole group, and whoever started the service tells it again
+    const [code] = await once(child, 'close');
+    assert.deepEqual([said.trim(), code], [`${signal}\ndone`, 0]);
   }
 });
 

@@ -26,10 +26,16 @@ export async function runService(
   return running;
 }
 
-/** Ends the process in order when it is told to: stops listening, then leaves with code 0. */
+/**
+ * Ends the process in order when it is told to: stops listening, then leaves with code 0. Supervisors and terminals tell
+ * all processes of a service, and the one that started it passes that on: what comes twice is meant once.
+ */
 function endOnSignal(running: Listening, onSignal: RunOptions['onSignal']): void {
+  let isEnding = false;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, async () => {
+    process.on(signal, async () => {
+      if (isEnding) return;
+      isEnding = true;
       await Promise.allSettled([onSignal?.(signal), running.stop()]);
       process.exit(0);
     });

@@ -78,6 +78,19 @@ test('an agent reports its host and runs an app there, whatever becomes of singl
   assert.deepEqual(body, { hostId: 'host 2', version: '0.1.0', driver: 'mock' });
 });
 
+test('an agent reports as soon as the service is back', async (t) => {
+  const { service } = await startJobs(t);
+  const jobs = service.replies['GET /env/agent/jobs']!;
+  const reports = () => service.requests.filter(({ path }) => path === '/env/agent/heartbeat').length;
+  const env = { ENV_BASE: service.url, ENV_AGENT_TOKEN: 'a', HOST_ID: 'far', ENV_HEARTBEAT_MS: '600000' };
+  const agent = startAgent(t, env);
+  await until('the first report', () => reports() === 1);
+  service.replies['GET /env/agent/jobs'] = { status: 502, body: {} };
+  await agent.line(/取任务失败/);
+  service.replies['GET /env/agent/jobs'] = jobs;
+  await until('the next report', () => reports() > 1);
+});
+
 test('a package is deployed only when it has arrived', async (t) => {
   const data = tempDir(t);
   const sent = path.join(data, 'artifacts', 'pump.vapp');
@@ -101,6 +114,28 @@ test('a package is deployed only when it has arrived', async (t) => {
   assert.deepEqual(deployed, [[sent, 'bytes'], [sent, 'bytes'], undefined]);
   await assert.rejects(deploy({ body: { artifact: '/there/large.vapp' } }), /制品没有随任务送达.*\/there\/large\.vapp/);
   assert.equal(deployed.length, 3);
+});
+
+test('what is asked of one environment again waits until the work from before is done', async () => {
+  const begun: string[] = [];
+  const { promise: work, resolve: finish } = Promise.withResolvers<true>();
+  const driver = {
+    driver: 'docker',
+    note: '',
+    bootService: async () => ({ port: null }),
+    stopService: ({ id }: { id: string }) => {
+      begun.push(id);
+      return work;
+    },
+  };
+  const stop = (id: string) =>
+    runJob({ action: 'stop', payload: { vm: { ...VM, id } } as unknown as AgentPayload }, driver, '');
+  const all = Promise.all([stop('vm_1'), stop('vm_1'), stop('vm_2')]);
+  await until('both environments', () => begun.includes('vm_2'));
+  assert.deepEqual(begun, ['vm_1', 'vm_2']);
+  finish(true);
+  await all;
+  assert.deepEqual(begun, ['vm_1', 'vm_2', 'vm_1']);
 });
 
 test('a back end that answers with a fault, or not at all, is not healthy', async (t) => {

@@ -49,7 +49,19 @@ export async function startAgent(settings: Settings, driver: HostAdapter): Promi
     }
   }
 
-  const poll = () => takeJob().catch((error) => console.warn(`[agent] 取任务失败：${describeError(error)}`));
+  let isSilent = false;
+
+  /** A service that has just started knows no host yet, and could do nothing here until the next report. */
+  async function poll(): Promise<void> {
+    try {
+      await takeJob();
+      if (isSilent) await heartbeat();
+      isSilent = false;
+    } catch (error) {
+      isSilent = true;
+      console.warn(`[agent] 取任务失败：${describeError(error)}`);
+    }
+  }
 
   await heartbeat();
   setInterval(heartbeat, settings.heartbeatMs);

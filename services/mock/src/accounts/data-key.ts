@@ -63,7 +63,7 @@ let renewedAt = Number.NEGATIVE_INFINITY;
 export function renewDataKey({ base, apiKey }: { base: string; apiKey: string }): Promise<string> {
   return serial('renewed-data-key', async () => {
     const { profile } = activeServiceProfile();
-    const isMarkets = profile.data.keyFromMarket && profile.data.apiKey === apiKey;
+    const isMarkets = profile.data.keyFromMarket !== false && profile.data.apiKey === apiKey;
     if (isMarkets && servicesConfig().data.apiKey === apiKey && performance.now() - renewedAt > POLL_PAUSE_MS) {
       renewedAt = performance.now();
       await ensureBaseKey(true);

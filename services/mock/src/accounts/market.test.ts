@@ -87,10 +87,16 @@ test('a key of the market that has ended is replaced by the present one, and nob
   present = 'qzkey_site-a_demo_3';
   const restarted = await gateway.restart();
   assert.deepEqual([await read(restarted, '/data-requests/me'), await read(restarted)], [200, 200]);
+  await restarted.stop();
+  const profiles = path.join(restarted.userData, 'config/services.json');
+  fs.writeFileSync(profiles, fs.readFileSync(profiles, 'utf8').replace('"keyFromMarket": true,', '')); // as older clients left it
+  present = 'qzkey_site-a_demo_4';
+  const upgraded = await restarted.restart();
+  assert.equal(await read(upgraded), 200);
 
   const own = { profile: 'site-a', data: { apiKey: 'qzkey_site-a_own_1' } };
-  assert.equal((await restarted.send('POST', '/config/services', own)).status, 200);
-  assert.deepEqual([await read(restarted), asked()], [403, 3]);
+  assert.equal((await upgraded.send('POST', '/config/services', own)).status, 200);
+  assert.deepEqual([await read(upgraded), asked()], [403, 4]);
 });
 
 test('a sign-in that fails says why and offers another attempt', async (t) => {

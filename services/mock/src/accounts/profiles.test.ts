@@ -55,7 +55,7 @@ test('each project keeps its own key, whichever profile is active', async (t) =>
   assert.deepEqual(stored(gateway).profiles['site-a'], {
     environmentId: 'site-a',
     systemKeyId: 'k_1a2b3c',
-    data: { ...a, base: elsewhere.url },
+    data: { ...a, base: elsewhere.url, keyFromMarket: false },
     center: { base: '' },
     env: { base: 'http://127.0.0.1:8095', token: 'token-a' },
   });
