@@ -1,7 +1,7 @@
 // Installs what is missing, then runs a script of the project on the Node that the project brings:
 //   node scripts/run.mjs scripts/start.ts …
 // The script is looked for in the project and runs in the folder of whoever calls it.
-// The first start happens on whatever Node the machine has, so this file is plain JavaScript for Node 20.
+// The first start happens on whatever Node the machine has, so this file is plain JavaScript for Node 18.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -17,14 +17,12 @@ if (at < 0 || !fs.existsSync(script)) {
 }
 args[at] = script;
 
-const runtime = ensurePackages({
+const network = { ...process.env, ...networkSettings(process.env) };
+const runtime = await ensurePackages({
+  env: network,
   forTests: /^scripts[\\/](test\.ts|check\.ts|ci[\\/])/.test(path.relative(root, script)),
 });
-const env = {
-  ...process.env,
-  ...networkSettings(process.env),
-  PATH: `${path.dirname(runtime)}${path.delimiter}${process.env.PATH ?? ''}`,
-};
+const env = { ...network, PATH: `${path.dirname(runtime)}${path.delimiter}${process.env.PATH ?? ''}` };
 const child = spawn(runtime, args, { stdio: 'inherit', env });
 // On Windows the console tells every program in it by itself, and to be sent a signal there is to be killed.
 const pass = process.platform === 'win32' ? () => {} : (signal) => child.kill(signal);

@@ -18,7 +18,10 @@ const pages = `http://${host}:${pagesPort}/shell.html`;
 
 const { demo } = readOptions();
 await checkPorts({ MOCK_PORT: gatewayPort, WEB_PORT: pagesPort });
-await buildPages();
+await buildPages().catch((fault) => {
+  if (fault.code !== 'EACCES') throw fault;
+  refuse(`Files here belong to another user, perhaps since a start with sudo: sudo chown -R $USER "${codeRoot}"`);
+});
 const env: NodeJS.ProcessEnv = {
   ...process.env,
   WEB_PORT: pagesPort, // the gateway takes only pages from there for the user
@@ -47,6 +50,7 @@ function readOptions(): { demo: boolean } {
 async function checkPorts(ports: Record<string, string>): Promise<void> {
   const taken: string[] = [];
   for (const [setting, port] of Object.entries(ports)) {
+    if (!(Number(port) > 0 && Number(port) < 65536)) refuse(`${setting}=${port} is no port.`);
     if (await isPortFree(Number(port), host)) continue;
     const holder = (await holderOf(Number(port))) || 'another program';
     taken.push(`Port ${port} is taken by ${holder}. Stop it, or choose another port with ${setting}.`);

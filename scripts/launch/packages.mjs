@@ -1,16 +1,23 @@
 // The packages of the project and the Node among them, installed at the first start and after each change.
-// That start happens on whatever Node the machine has, so this is plain JavaScript for Node 20.
-import { spawnSync } from 'node:child_process';
+// That start happens on whatever Node the machine has, so this is plain JavaScript for Node 18.
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
 
-export const root = path.resolve(import.meta.dirname, '../..');
+export const root = path.resolve(fileURLToPath(import.meta.url), '../../..');
 const modules = path.join(root, 'node_modules');
 const mark = path.join(modules, '.installed');
 /** Where a Node lies that ran while its package was replaced. */
 const earlier = path.join(root, 'var', 'earlier-node');
+/**
+ * Where the packages wait that are to be replaced: npm removes them before it knows whether it gets the new ones. On a
+ * server `var` belongs to the services, which must not choose what its administrator runs.
+ */
+const former = `${modules}.earlier`;
 
 /** The package that brings Node for each platform. npm leaves out those of the others. */
 const RUNTIMES = {
@@ -30,11 +37,14 @@ const runtime = path.join(
 
 const sha256 = (data) => createHash('sha256').update(data).digest('hex');
 
+/** Names the processes that install: two starts at once must not do so over each other. */
+const claim = path.join(os.tmpdir(), `tarnello-install-${sha256(root).slice(0, 12)}`);
+
 /**
  * Installs what is missing and gives the path of the project's Node. Whoever only uses the project is spared what its
  * tests need, browsers among it.
  */
-export function ensurePackages({ forTests }) {
+export async function ensurePackages({ forTests, env }) {
   const lock = sha256(fs.readFileSync(path.join(root, 'package-lock.json')));
   const whole = `${lock} with what tests need`;
   const isInstalled = () => {
@@ -46,54 +56,123 @@ export function ensurePackages({ forTests }) {
     return runtime;
   }
   if (!RUNTIMES[platform]) fail(`Tarnello runs on ${Object.keys(RUNTIMES).join(', ')}; this machine is ${platform}.`);
-  // two starts at once must not install over each other
-  const claim = path.join(os.tmpdir(), `tarnello-install-${sha256(root).slice(0, 12)}`);
-  while (!claimed(claim)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
   try {
-    if (!isInstalled()) install(forTests, forTests ? whole : lock);
-  } finally {
-    fs.rmSync(claim, { force: true });
+    takeClaim();
+    try {
+      bringBack(); // what an installation left that was killed
+      if (!isInstalled()) await install(env, forTests, forTests ? whole : lock);
+    } finally {
+      fs.rmSync(claim, { force: true });
+    }
+  } catch ({ code, message }) {
+    const help = `Only the owner of ${root} can install its packages. Should that be you: sudo chown -R $USER "${root}"`;
+    fail(['EACCES', 'EROFS'].includes(code) ? help : message);
   }
   return runtime;
 }
 
-/** Whether the installation is this process's to make. A claim whose process has ended is worth nothing. */
-function claimed(file) {
+function takeClaim() {
+  for (let isFirst = true; !claimed(); isFirst = false) {
+    if (isFirst) console.log(`Another start installs the packages, this one waits (see ${claim}).`);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+  }
+}
+
+/** Whether the installation is this process's to make. A claim whose processes have ended is worth nothing. */
+function claimed() {
   try {
-    fs.writeFileSync(file, String(process.pid), { flag: 'wx' });
+    fs.writeFileSync(claim, String(process.pid), { flag: 'wx' });
     return true;
   } catch (error) {
     if (error.code !== 'EEXIST') throw error;
   }
+  let pids = [];
   try {
-    const pid = Number(fs.readFileSync(file, 'utf8'));
-    if (pid) process.kill(pid, 0); // only asks whether it is alive
+    pids = fs.readFileSync(claim, 'utf8').split(' ').map(Number).filter(Boolean);
   } catch (error) {
-    if (error.code === 'ESRCH') fs.rmSync(file, { force: true });
+    if (error.code === 'EACCES') throw error; // else it has just been given back
   }
-  return false;
+  if (!pids.length || !pids.every(hasEnded)) return false;
+  fs.rmSync(claim, { force: true });
+  return claimed();
 }
 
-function install(forTests, state) {
-  console.log('Installing the packages…');
-  fs.rmSync(mark, { force: true }); // an installation that breaks off is none, whatever it was before
-  const npm = process.env.npm_execpath;
-  const node = process.platform === 'win32' ? moveNodeAside() : process.execPath;
-  const [command, args] = npm ? [node, [npm]] : ['npm', []];
-  const done = spawnSync(command, [...args, 'ci', '--loglevel=error', ...(forTests ? [] : ['--omit=dev'])], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: !npm && process.platform === 'win32',
-  });
-  if (done.status !== 0) {
-    if (process.platform === 'win32') nameUsers();
-    process.exit(1); // npm has said why
+function hasEnded(pid) {
+  try {
+    process.kill(pid, 0); // only asks whether it is alive
+    return false;
+  } catch (error) {
+    return error.code === 'ESRCH';
   }
+}
+
+async function install(env, forTests, state) {
+  console.log('Installing the packages…');
+  const npm = process.env.npm_execpath;
+  const node = setAside(process.platform === 'win32' ? moveNodeAside() : process.execPath);
+  const [command, args] = npm ? [node, [npm]] : ['npm', []];
+  let fault = await runNpm(command, [...args, 'ci', '--loglevel=error', ...(forTests ? [] : ['--omit=dev'])], env);
+  if (fault && process.platform === 'win32') nameUsers();
   // npm passes over an optional package that it cannot fetch, without a word
-  if (!fs.existsSync(runtime)) {
-    fail(`npm did not install ${RUNTIMES[platform]}, the Node that Tarnello runs on. Is the registry reachable?`);
+  if (!fault && !fs.existsSync(runtime))
+    fault = `npm did not install ${RUNTIMES[platform]}, the Node that Tarnello runs on. Is the registry reachable?`;
+  if (fault) {
+    bringBack();
+    throw new Error(fault);
   }
   fs.writeFileSync(mark, state);
+  dropFormer();
+}
+
+/**
+ * Gives what went wrong. npm goes on for a while when it is told to end, and then removes what it has written: it must
+ * not live longer than this process, or it would do so to the packages of the next start.
+ */
+async function runNpm(command, args, env) {
+  const shell = command === 'npm' && process.platform === 'win32'; // npm would outlive it, so nobody kills that one
+  const npm = spawn(command, args, { cwd: root, env, stdio: 'inherit', shell });
+  fs.appendFileSync(claim, ` ${npm.pid ?? ''}`); // it outlives this process when that is killed
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shell || npm.kill('SIGKILL'));
+  try {
+    const [code] = await once(npm, 'exit');
+    return code === 0 ? '' : 'The packages are not installed.'; // npm has said why
+  } catch (error) {
+    return `npm can't be started: ${error.message}`;
+  }
+}
+
+/** Keeps a whole installation until there is another. Gives the place of the Node that goes on, should it lie in there. */
+function setAside(node) {
+  if (!fs.existsSync(mark)) return node;
+  try {
+    dropFormer();
+    fs.renameSync(modules, former);
+  } catch {
+    fs.rmSync(mark, { force: true }); // what can't be moved is lost when the installation breaks off
+    return node;
+  }
+  return node.startsWith(modules + path.sep) ? path.join(former, path.relative(modules, node)) : node;
+}
+
+/** The mark goes first: what is left when this breaks off is no installation. */
+function dropFormer() {
+  fs.rmSync(path.join(former, path.basename(mark)), { force: true });
+  try {
+    fs.rmSync(former, { recursive: true, force: true });
+  } catch {} // a program in it still runs; the next installation tries again
+}
+
+/** Without the network, or a registry that answers, all goes on with the packages that were there. */
+function bringBack() {
+  if (fs.existsSync(mark) || !fs.existsSync(path.join(former, path.basename(mark)))) return;
+  fs.rmSync(modules, { recursive: true, force: true, maxRetries: 5 }); // what npm had started may still be ending
+  fs.renameSync(former, modules);
+  if (process.platform !== 'win32') return;
+  const [folder] = fs.readdirSync(earlier).sort().reverse();
+  for (const name of fs.readdirSync(path.join(earlier, folder))) {
+    const place = name === path.basename(runtime) ? runtime : path.join(modules, '.bin', name);
+    fs.renameSync(path.join(earlier, folder, name), place);
+  }
 }
 
 /**

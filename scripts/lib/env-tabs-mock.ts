@@ -199,6 +199,8 @@ async function sendPage(req: IncomingMessage, res: ServerResponse, address: stri
 }
 
 if (import.meta.main) {
+  const { buildPages } = await import('../build-pages.ts');
+  await buildPages(); // else it shows the pages of the last build, or none
   const server = createMockServer();
   server.listen(Number(process.argv[2] ?? 0), '127.0.0.1', () => {
     const address = server.address();

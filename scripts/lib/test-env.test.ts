@@ -9,7 +9,10 @@ async function isolated(env: Record<string, string>): Promise<Record<string, str
   const isolation = path.join(import.meta.dirname, 'test-env.ts');
   const print = 'process.stdout.write(JSON.stringify(process.env))';
   const args = ['--import', isolation, '--eval', print];
-  const { stdout, stderr } = await runChild(process.execPath, args, { env, timeoutMs: 600_000 });
+  const { stdout, stderr } = await runChild(process.execPath, args, {
+    env: { TMPDIR: process.env.TMPDIR, ...env },
+    timeoutMs: 600_000,
+  });
   assert.ok(stdout, stderr);
   return JSON.parse(stdout);
 }

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { holdsWithin, isPortFree } from '#common';
+import { codeRoot, holdsWithin, isPortFree, runChild } from '#common';
 import type { Host } from '../host.ts';
 import { gatewayEnvironment, pagesEnvironment } from './environments.ts';
 
@@ -22,6 +23,7 @@ export async function boot(host: Host): Promise<boolean> {
     await host.quit();
     return false; // somebody else may be ending this program already
   }
+  if (!settings.packaged) await buildPages(log);
   children.start('services/mock/src/server.ts', [], gatewayEnvironment(settings));
   children.start('scripts/serve-web.ts', [String(pagesPort)], pagesEnvironment(settings));
   workbench.startDshWeb();
@@ -31,6 +33,12 @@ export async function boot(host: Host): Promise<boolean> {
   if (mock && web) return true;
   await tellFailure(host, mock, web);
   return false;
+}
+
+/** A working copy may have been renewed since its last start, which at sign-in nobody makes by hand. */
+async function buildPages(log: Host['log']): Promise<void> {
+  const { ok, stderr } = await runChild(process.execPath, [path.join(codeRoot, 'scripts/build-pages.ts')]);
+  if (!ok) log('页面没有重新构建：', stderr.trim());
 }
 
 /** A client that has just been closed, or updated, takes a moment to end. */

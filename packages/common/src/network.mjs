@@ -1,4 +1,4 @@
-// The first start reads this on whatever Node the machine has, so it is plain JavaScript for Node 20.
+// The first start reads this on whatever Node the machine has, so it is plain JavaScript for Node 18.
 
 /**
  * What a program must be told to go by the machine's usual settings: the proxy in the ordinary variables, in either
