@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { transformSync } from 'esbuild';
 import type { Page } from 'playwright-core';
+import { codeRoot } from '#common';
 import { until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { type KitService, type Refusal, startKitService } from './kit-service.ts';
@@ -99,6 +103,10 @@ test('rows that come while somebody types leave the typing, the ticks and the pl
   assert.equal(await row.getByLabel('备注').inputValue(), '泵体异响，已报修');
   assert.equal(await row.getByRole('checkbox').isChecked(), true);
   assert.deepEqual(await row.boundingBox(), place);
+
+  await page.getByText('已选 1 条').waitFor();
+  await page.getByLabel('搜索').fill('0042');
+  await page.getByText('共 1 / 5003 条').waitFor(); // what a search hides isn't changed along with what is seen
 });
 
 test('a table says that it waits, has failed or may not be seen, and keeps what it has', async (t) => {
@@ -176,6 +184,20 @@ test('a question from before the log-in signs nobody out', async (t) => {
   answerLate({ status: 401, message: '未登录' });
   await page.getByText('停泵失败：未登录').waitFor();
   assert.equal(await dialog(page, SIGN_IN).count(), 0);
+});
+
+test('what is read aloud comes in its order, and where it can be heard', async (t) => {
+  const page = await openPage(t, 'about:blank');
+  await page.setContent('<p>泵房</p><dialog>停泵？</dialog>');
+  const source = fs.readFileSync(path.join(codeRoot, 'packages/page-kit/src/say-aloud.ts'), 'utf8');
+  const { code } = transformSync(source, { loader: 'ts' });
+  await page.addScriptTag({ type: 'module', content: `${code}; Object.assign(window, { sayAloud })` });
+  await page.evaluate(`sayAloud('一号泵已停'); sayAloud('二号泵已停')`);
+  const heard = (text: string) => page.locator('body > [role=status]').getByText(text, { exact: true });
+  await heard('一号泵已停').waitFor();
+  await page.evaluate(`document.querySelector('dialog').showModal()`);
+  await page.locator('dialog > [role=status]').getByText('二号泵已停').waitFor();
+  assert.equal(await heard('二号泵已停').count(), 0);
 });
 
 test('a form sends once, and says what is wrong where it is wrong', async (t) => {
