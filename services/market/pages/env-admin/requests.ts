@@ -133,7 +133,13 @@ export function requests(redraw: () => void, made: () => Promise<void>): Request
           line: html`客户端「我的算力 → 申请环境」提交的申请单。<b>运维或管理员任意一人</b>通过即生效：通过后自动创建环境，驳回必须写理由。`,
           tools: html`<button type="button" @click=${whileBusy(table.load)}>刷新</button>`,
         })}
-        ${statTiles(SUMMED.map((one) => ({ label: ENV_REQUEST_STATUS_LABEL[one], value: counts.total === undefined ? '—' : (counts[one] ?? 0) })))}
+        ${statTiles(
+          SUMMED.map((one) => ({
+            label: ENV_REQUEST_STATUS_LABEL[one],
+            value: counts.total === undefined ? '—' : (counts[one] ?? 0),
+            waits: one === 'pending' && Boolean(counts.pending),
+          })),
+        )}
         <div class="row"><h2>申请单</h2><span class="hint">${sum(counts)}</span></div>
         ${table.element}`,
     },

@@ -111,7 +111,7 @@ export function releases(redraw: () => void, changed: () => void): View {
           @click=${toggleUpload}>上传开发版</button>`,
       })}
       ${isUploading ? uploadPanel(upload) : nothing}
-      ${statTiles(figures(all ?? []))}
+      ${statTiles(figures(all))}
       ${tabs('状态', FILTERS, filter, pick)}
       ${table.element}
       <details class="card">
@@ -129,14 +129,15 @@ function uploadPanel(form: HTMLElement): TemplateResult {
     </section>`;
 }
 
-function figures(all: readonly Release[]) {
-  const count = (wanted: ReleaseStatus) => all.filter(({ status }) => status === wanted).length;
+/** Nobody knows them before the list has come. */
+function figures(all: readonly Release[] | null) {
+  const count = (wanted: ReleaseStatus) => all?.filter(({ status }) => status === wanted).length ?? '—';
   return [
     { label: '开发版', value: count('dev') },
     { label: '待评审', value: count('review') },
     { label: '发布版', value: count('published') },
     { label: '已下架', value: count('offline') },
-    { label: '累计下载', value: all.reduce((sum, { downloads }) => sum + (downloads ?? 0), 0) },
+    { label: '累计下载', value: all?.reduce((sum, { downloads }) => sum + (downloads ?? 0), 0) ?? '—' },
   ];
 }
 

@@ -24,8 +24,9 @@ async function comeFromMarket(): Promise<void> {
 export const session = consoleSession({
   async who() {
     const known = personIn((await ask(calls.whoAmI)).data);
-    if (known?.role) await comeFromMarket();
-    return known;
+    if (!known?.role) return known;
+    await comeFromMarket();
+    return { ...known, name: operator.name || known.name };
   },
   signIn: {
     title: '登录客户端版本发布台',

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit';
+import { html, nothing, type TemplateResult } from 'lit';
 import type { MarketAuditRecord } from '#contracts/market-admin';
 import { dataTable, dayAndTime, noteInAddress, orDash, readAddress, type View } from '#kit';
 import { readAudit } from '../../calls/admin.ts';
@@ -47,7 +47,10 @@ export function pageAudit(): View {
       {
         title: '动作',
         value: ({ action }) => action,
-        cell: ({ action }) => html`${pill('', actionLabel(action))}<div class="hint">${action}</div>`,
+        cell: ({ action }) => {
+          const label = actionLabel(action);
+          return html`${pill('', label)}${label === action ? nothing : html`<div class="hint">${action}</div>`}`;
+        },
       },
       { title: '对象', class: 'code long', value: ({ target }) => target, cell: ({ target }) => orDash(target) },
       { title: '详情', class: 'long', cell: ({ detail }) => detailView(detail) },

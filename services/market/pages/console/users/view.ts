@@ -50,8 +50,11 @@ export function pageUsers(): View {
       {
         title: '服务权限',
         class: 'rights',
-        cell: ({ services }) =>
-          html`<div class="two-lines" title=${servicesInline(services)}>${servicesInline(services)}</div>`,
+        cell({ services }) {
+          const rights = servicesInline(services);
+          const each = rights.split(/(?<= ·) /).map((right) => html`<span class="whole">${right}</span> `);
+          return html`<div class="two-lines" title=${rights}>${each}</div>`;
+        },
       },
       {
         title: '可用应用',
