@@ -43,6 +43,9 @@ test('an environment is asked for, approved, and runs one version after another'
   signIn(client.gateway, dev.token);
   const page = await openPage(t, client.page('env.html'));
   await says(page, '还没有算力环境');
+  await page.getByRole('tab', { name: /申请记录/ }).click();
+  await says(page, '还没有申请记录');
+  await page.getByRole('tab', { name: /我的环境/ }).click();
   await button(page, '+ 申请环境').first().click();
   await says(page, '已读取 1 个你的应用（来自市场台账）；appId 必填');
   await page.getByLabel('名称').fill('联调');
@@ -104,6 +107,28 @@ test('an environment is asked for, approved, and runs one version after another'
   await says(page, '删除完成：联调');
   await says(page, '还没有算力环境');
   assert.equal((await environments.ask('GET', '/env/vms')).body.data.count, 0);
+});
+
+test('a version that starts and doesn’t keep running gives way to the one before it', async (t) => {
+  const { environments, publish, client, dev } = await startStation(t, { simulated: true });
+  for (const version of ['1.0.0', '1.1.0']) await publish(version, '', { ownerId: dev.id });
+  const { id } = await environments.create({ name: '联调', appId: 'pump', ownerId: dev.id });
+  const first = await environments.ask('POST', `/env/vms/${id}/deploy`, { appId: 'pump', version: '1.0.0' });
+  assert.equal(first.status, 200, JSON.stringify(first.body));
+  signIn(client.gateway, dev.token);
+  const page = await openPage(t, client.page('env.html'));
+  await page.getByRole('article', { name: '联调' }).getByRole('button', { name: '部署' }).click();
+  await page.getByRole('combobox', { name: '选择版本' }).selectOption('1.1.0');
+  await page.clock.install();
+  const down = { ok: true, env: { envId: id, name: '联调', status: 'failed' } };
+  await page.route(`**/env/my-envs/${id}`, (route) => route.fulfill({ json: down }));
+  await button(page, '开始部署').click();
+  await confirm(page, '开始部署');
+  await until('the way back', async () => {
+    await page.clock.runFor(1000);
+    return page.getByText('运行状态确认失败，已自动回滚到发布前快照。').first().isVisible();
+  });
+  assert.equal((await environments.ask('GET', `/env/vms/${id}`)).body.data.appVersion, '1.0.0');
 });
 
 test('whoever stops watching a deployment takes nothing back', async (t) => {
@@ -221,17 +246,23 @@ test('what was read stays while the market is away, and whoever is signed out is
 });
 
 test('in a browser a signed-in developer gets in without another sign-in', async (t) => {
-  const { environments, client, dev } = await startStation(t, { simulated: true });
+  const { market, environments, client, dev } = await startStation(t, { simulated: true });
   await environments.create({ name: '联调', appId: 'pump', ownerId: dev.id });
   const page = await openPage(t, client.page('help.html'));
   const data = { mode: 'web', configured: true, center: { base: '/market' } };
   await page.route('**/services', (route) => route.fulfill({ json: { code: 0, data } }));
   await page.goto(client.page('env.html'));
   await says(page, '请先用开发者账号登录（与应用市场同一账号）；登录后点「重试」。');
-  await page.context().addCookies([{ name: 'qz_user', value: dev.token, url: client.page('') }]);
+  const signInAs = (value: string) => page.context().addCookies([{ name: 'qz_user', value, url: client.page('') }]);
+  const reader = await market.person('reader@example.com');
+  await signInAs(reader.headers['x-davudov-token']!);
+  await button(page, '重试').first().click();
+  await says(page, '当前账号没有开发者权限'); // to sign in again would not help
+  await signInAs(dev.token);
   await until('the environments show', async () => {
     if (await page.getByText('联调').first().isVisible()) return true;
     await button(page, '重试')
+      .first()
       .click({ timeout: 5000 })
       .catch(() => {}); // a busy machine may take longer than the page waits
   });

@@ -89,16 +89,20 @@ async function askCentre<Sent, Given>(
   const target = inBrowser ? call : calls.throughGateway(call);
   const ask = async () => wholeReply(await askGateway(target, values, sent, { timeoutMs: READ_MS, ...manner }));
   const reply = await ask();
-  return reply.status === 401 && inBrowser && (await becomeDeveloper()) ? ask() : reply;
+  if (reply.status !== 401 || !inBrowser) return reply;
+  const entered = await becomeDeveloper();
+  if (entered.ok) return ask();
+  return entered.status === 403 ? { ...entered, data: undefined } : reply; // no sign-in gives an account this right
 }
 
-let becoming: Promise<boolean> | undefined;
+let becoming: ReturnType<typeof enter> | undefined;
 
 /** Who is signed in at the market with an account is not yet signed in as the developer that it belongs to. */
-function becomeDeveloper(): Promise<boolean> {
-  becoming ??= askMarket(enterAsDeveloper, {}, null, { timeoutMs: READ_MS }).then(({ ok }) => {
+function becomeDeveloper(): ReturnType<typeof enter> {
+  becoming ??= enter().finally(() => {
     becoming = undefined;
-    return ok;
   });
   return becoming;
 }
+
+const enter = () => askMarket(enterAsDeveloper, {}, null, { timeoutMs: READ_MS });

@@ -114,7 +114,7 @@ export function createEnvRequests(
 
     async cancel(who, id) {
       const { request } = await change(who, id, (one, now) => {
-        requireUndecided(one, 'not_pending', `申请已${labelOf(one)}，不能撤回`);
+        requireUndecided(one, 'not_pending', `申请${labelOf(one)}，不能撤回`);
         Object.assign(one, { status: 'cancelled', ...decision(who, now) });
         return { action: 'cancel' };
       });
@@ -185,9 +185,9 @@ type Step = Pick<EnvRequestStep, 'action'> & { note?: string };
 const SHORTEST_REASON = 4;
 const NOTHING_DECIDED = { decidedAt: null, decidedBy: null, rejectReason: null, envId: null, lastError: null };
 
-const alreadyDecided = (request: StoredRequest) => `该申请已${labelOf(request)}，不能重复审批`;
+const alreadyDecided = (request: StoredRequest) => `该申请${labelOf(request)}，不能重复审批`;
 
 function whyNotAgain(request: StoredRequest): string {
   if (request.status === 'approved') return '已通过并创建了环境，不能改单；需要调整请新建一张申请';
-  return `申请已${labelOf(request)}，不能修改重提；如需算力请新建申请`;
+  return `申请${labelOf(request)}，不能修改重提；如需算力请新建申请`;
 }
