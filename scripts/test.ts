@@ -20,6 +20,6 @@ const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins'
       : [place],
 );
 const atOnce = Math.ceil(os.availableParallelism() * 1.5); // they often wait for the programs that they start
-const how = ['--test', `--test-concurrency=${atOnce}`, '--test-reporter=spec'];
+const how = ['--test', '--test-force-exit', `--test-concurrency=${atOnce}`, '--test-reporter=spec'];
 const passed = runTitled('tests', process.execPath, [...how, ...found.sort()]);
 process.exit(isSound && passed ? 0 : 1);

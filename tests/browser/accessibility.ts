@@ -13,15 +13,23 @@ const CHECKED: RunOptions = {
 /** The colours of an app's state are given. */
 const PASSED_OVER = { exclude: ['.dock-badge'] };
 
+/** While a button changes its colours, its words can't be told from it. */
+const AT_REST = `{
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync('* { transition: none !important; }');
+  document.adoptedStyleSheets.push(sheet);
+}`;
+
 /** What keeps people from a page as it stands now who listen to it, use the keyboard alone or see less. */
 export async function barriersOn(page: Page): Promise<string[]> {
-  await page.clock.resume(); // the checker needs time to pass
+  await page.clock.resume().catch(() => {}); // the checker needs time to pass; a page that has just opened has no clock yet
   const found = await Promise.all(page.frames().map(barriersIn));
   return found.flat();
 }
 
 async function barriersIn(frame: Frame): Promise<string[]> {
   if (!(await frame.locator('link[href$="tokens.css"]').count())) return []; // an app's page is its maker's matter
+  await frame.evaluate(AT_REST);
   await frame.evaluate(axe.source);
   // In the page, `axe` is the one that was just put there.
   const { violations } = await frame.evaluate(([where, what]) => axe.run(where, what), [PASSED_OVER, CHECKED] as const);

@@ -53,9 +53,13 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
   });
   t.after(async () => {
     const reported = [...faults]; // an app's frame may keep the checker out, and say so
-    const barriers = await Promise.all(context.pages().map(barriersOn)).finally(() => context.close());
-    assert.deepEqual(reported, [], 'the page reported errors');
-    assert.deepEqual(barriers.flat(), [], 'not everybody can use the page');
+    const barriers = Promise.all(context.pages().map(barriersOn)).finally(() => context.close());
+    await Promise.allSettled([barriers]);
+    // Last of all: a failure keeps the runner from the hooks that follow, and programs that a test started would never end.
+    t.after(async () => {
+      assert.deepEqual(reported, [], 'the page reported errors');
+      assert.deepEqual((await barriers).flat(), [], 'not everybody can use the page');
+    });
   });
   context.setDefaultTimeout(LONGEST_MS); // a turn starts several programs, and other tests run beside this one
   const page = await context.newPage();

@@ -112,7 +112,14 @@ test('an app goes from a template through its review to another client, and back
   fs.writeFileSync(path.join(copy, 'index.html'), '<h1>旧</h1>');
   const second = await openPage(t, other.page('apps.html'));
   await second.getByText('会话草稿（未纳管）').click();
-  await button(second, '可升级到 0.0.1 · 点击升级').click();
+  const upgrade = button(second, '可升级到 0.0.1 · 点击升级');
+  const [artifact] = fs.globSync(path.join(market.dataRoot, '**/0.0.1.vapp'));
+  fs.renameSync(artifact!, `${artifact}.away`);
+  await upgrade.click();
+  await says(second, '升级失败：下载失败（可能已下架或未发布）');
+  await second.keyboard.press('Escape');
+  fs.renameSync(`${artifact}.away`, artifact!);
+  await upgrade.click();
   await says(second, '已升级到 0.0.1（旧版已备份，可回滚）');
   await second.keyboard.press('Escape');
   await second.getByRole('article', { name: '东站厅' }).click();

@@ -25,12 +25,17 @@ test('wherever it is killed, the next starts end with a whole client', async (t)
     client.replace();
     return end();
   };
+  const comeUp = (client: Client) => () => {
+    client.write(`updates/health/${client.request.healthToken}.ok`, JSON.stringify({ version: '1.1.0' }));
+    return end();
+  };
   type Client = ReturnType<typeof installation>;
   const cases: [when: string, steps: (client: Client) => Partial<InstallSteps>, starts: number][] = [
     ['before the copy', () => ({ statfsImpl: end }), 2],
     ['while installing', (client) => ({ spawnInstaller: half(client) }), 3],
     ['before the new version starts', () => ({ launchApp: end }), 3],
     ['while it starts', () => ({ waitForHealth: end }), 3],
+    ['once it has come up', (client) => ({ waitForHealth: comeUp(client) }), 1],
     ...[1, 2, 3, 4, 5].flatMap((step) =>
       [false, true]
         .filter((after) => step !== 3 || !after) // then there is no client to start; it takes a person, for a moment

@@ -133,6 +133,25 @@ test('the chain goes on after a restart, a rotation and every kind of crash', as
   assert.deepEqual(warnings, ['审计文件存在无法解析的行，已跳过: {"traceId":"torn']);
 });
 
+test('a call that a killed process has left noted is recorded once', (t) => {
+  const file = path.join(tempDir(t), 'audit.jsonl');
+  const log = createAuditLog({ file });
+  log.note({ traceId: 'ended' });
+  log.append({ traceId: 'ended', outcome: 'success' }); // killed before it could take the note away
+  log.note({ traceId: 'open' });
+  log.note({ traceId: 'taken back' })();
+  const recorded = () => {
+    const next = createAuditLog({ file });
+    next.enterNoted();
+    return next.query().map(({ traceId, outcome, reason }) => [traceId, outcome, reason]);
+  };
+  const expected = [
+    ['open', 'error', 'interrupted'],
+    ['ended', 'success', null],
+  ];
+  assert.deepEqual([recorded(), recorded()], [expected, expected]);
+});
+
 test('a log that has reached its size goes on in a fresh file', async (t) => {
   const file = path.join(tempDir(t), 'audit.jsonl');
   const log = createAuditLog({ file, rotate: { maxBytes: 1, keepDays: 0 } });

@@ -25,6 +25,8 @@ for (const place of ['file', 'memory'] as const) {
     assert.deepEqual([approved.record.approvedBy, approved.record.comment], ['li', '好']);
     t.mock.timers.tick(30 * 60_000);
 
+    const late = ledger.approve(first.id); // nobody has looked at the tickets since
+    assert.equal(late.ok || late.reason, 'not_pending:expired');
     const expired = ledger.get(first.id)!;
     assert.deepEqual([expired.status, expired.expiredAt], ['expired', '2026-12-01T10:30:01.000Z']);
     assert.equal(ledger.reject(third.id, { by: 'wu', comment: '不' }).ok, true);

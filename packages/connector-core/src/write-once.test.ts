@@ -60,6 +60,13 @@ const FAILURES: [name: string, first: First, code: string, status: number, prove
     504,
     false,
   ],
+  [
+    'refusal of the platform',
+    (t) => answering(t, [409, { code: 0, errorCode: 2001, errorMessage: 'pump_locked' }]),
+    'business_error',
+    409,
+    true,
+  ],
   ['unknown path', (t) => answering(t, [404, 'no route']), 'route_not_covered', 404, true],
   [
     'standby engine',

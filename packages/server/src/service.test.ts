@@ -200,6 +200,12 @@ test('a folder is delivered without a way out of it', async (t) => {
   const part = await service.get('/assets/%E6%B3%B5.css', { range: 'bytes=1-1' });
   assert.deepEqual([part.status, part.body], [206, '{']);
   const etag = part.headers.get('etag')!;
+  const rest = async (tag: string) => {
+    const reply = await service.get('/assets/%E6%B3%B5.css', { range: 'bytes=1-99', 'if-range': tag });
+    return [reply.status, reply.headers.get('content-range')];
+  };
+  assert.deepEqual(await rest(etag), [206, 'bytes 1-2/3']);
+  assert.deepEqual(await rest('"of another version"'), [200, null]);
   for (const tag of [etag, `W/${etag}`]) {
     assert.equal((await service.get('/assets/%E6%B3%B5.css', { 'if-none-match': tag })).status, 304, tag);
   }

@@ -42,7 +42,9 @@ test('a running connector registers and reports, and its data are nobody else’
   assert.deepEqual(data.dataDomains, [{ id: 'level', access: 'write', title: '水位' }, { id: 'new' }]);
   assert.deepEqual([data.reportCount, data.health.limitSec], [1, 80]);
 
-  const listed = (await service.get('/connectors?system=FAS', headers)).body.data;
+  const list = async (query: string) => (await service.get(`/connectors${query}`, headers)).body.data;
+  assert.equal((await list('')).connectors.length, 2);
+  const listed = await list('?system=FAS');
   assert.deepEqual([listed.count, listed.nodes.length], [0, 2]);
   const catalogue = (await service.get('/catalog/nodes')).body.data;
   assert.deepEqual([catalogue.declared, catalogue.nodes.at(-1).state], [2, 'declared']);

@@ -68,3 +68,21 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   assert.equal((await service.ask('POST', `/env/vms/${vm.id}/start`)).status, 200, 'what was missing is there again');
   assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
 });
+
+test('whoever goes back further than a release that failed stays there', async (t) => {
+  const service = await startEnvironments(t, (await installDocker(t)).env);
+  const { id } = await service.create({ appId: 'pump' });
+  const act = (action: string, body = {}) => service.ask('POST', `/env/vms/${id}/${action}`, body);
+  const release = (version: string, code = '') => act('release', { version, artifact: packApp(t, version, code) });
+  const gone = path.join(tempDir(t), 'gone');
+  assert.equal((await release('1.0.0')).status, 200);
+  assert.equal((await release('2.0.0', `if (fs.existsSync('${gone}')) process.exit(3);`)).status, 200);
+  fs.writeFileSync(gone, '');
+  assert.equal((await release('3.0.0', 'process.exit(1);')).body.message, '发布失败于「部署」，未回滚');
+  const { snapshots } = (await service.ask('GET', `/env/vms/${id}`)).body.data;
+  const { id: snapshotId } = snapshots.find(({ appVersion }: { appVersion: string }) => appVersion === '1.0.0');
+  assert.equal((await act('rollback', { snapshotId })).status, 200);
+  fs.rmSync(gone);
+  for (const action of ['stop', 'start']) assert.equal((await act(action)).status, 200);
+  assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
+});

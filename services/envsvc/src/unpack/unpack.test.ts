@@ -85,6 +85,14 @@ test('a folder whose replacement was cut off comes back', (t) => {
   fs.renameSync(app, `${app}.old`);
   assert.throws(() => extractVapp(packed(t, { 'manifest.json': '{"type":"cs"}' }), app));
   assert.equal(fs.readFileSync(path.join(app, 'index.mjs'), 'utf8'), 'old');
+
+  const { renameSync } = fs;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (from.endsWith('.new')) throw new Error('a scanner has it open');
+    renameSync(from, to);
+  });
+  assert.throws(() => extractVapp(packed(t, { 'index.mjs': 'new' }), app), { message: 'a scanner has it open' });
+  assert.equal(fs.readFileSync(path.join(app, 'index.mjs'), 'utf8'), 'old');
 });
 
 test('an app with a back end starts with the file that it declares', async (t) => {

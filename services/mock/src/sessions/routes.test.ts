@@ -13,6 +13,7 @@ const OLD = 'session-0000000f';
 /** A gateway, and its chat database as another process sees it. */
 async function start(t: TestContext): Promise<{ gateway: TestGateway; store: ChatStore }> {
   const gateway = await startGateway(t);
+  await gateway.get('/health'); // it answers once it has taken over what lay there before, and nothing that a test writes
   t.after(closeChatStore);
   return { gateway, store: await openChatStore({ file: path.join(gateway.userData, 'chat/davudov-chat.db') }) };
 }

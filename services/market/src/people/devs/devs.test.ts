@@ -48,6 +48,7 @@ test('applications for more apps are decided, covered by a quota, or settle them
   const [li, han] = [await profile('li'), await profile('han')];
   const apply = async (id: string, wantApps: unknown) => (await devs.createApply(root, id, { wantApps })).apply.id;
   for (const count of [1, 51, 2.5, 'many']) await assert.rejects(apply(li, count), { reason: 'bad_want' });
+  const gone = await apply(han, 2);
   const first = await apply(li, '3');
   await assert.rejects(apply(li, 5), { reason: 'apply_pending' });
 
@@ -56,7 +57,7 @@ test('applications for more apps are decided, covered by a quota, or settle them
   assert.deepEqual((await devs.setQuota(root, li, { quota: 2, envId: ' vm_1 ' })).closed, []);
   const { dev, closed } = await devs.setQuota(root, li, { quota: 3 });
   assert.deepEqual([closed, dev.envId, await devs.quotaOf(root, li)], [[first], 'vm_1', 3]);
-  const [covered] = await devs.listApplies(root);
+  const covered = (await devs.listApplies(root)).find(({ id }) => id === first);
   assert.deepEqual([covered?.status, covered?.decidedBy, covered?.grantedQuota], ['approved', 'system', 3]);
 
   const second = await apply(li, 9);
@@ -69,7 +70,6 @@ test('applications for more apps are decided, covered by a quota, or settle them
   await devs.setQuota(root, li, { quota: 8 });
   await devs.closeApply(root, await apply(li, 4), { decision: 'approve', by: 'ops' });
   assert.equal(await devs.quotaOf(root, li), 8);
-  const gone = await apply(han, 2);
   await devs.setStatus(root, han, { status: 'disabled' });
   assert.deepEqual(await devs.reconcileApplies(root), { changed: 1, approved: [], rejected: [gone] });
   assert.deepEqual(await devs.reconcileApplies(root), { changed: 0, approved: [], rejected: [] });

@@ -49,6 +49,8 @@ test('rights are given one by one, and not to built-in accounts', async (t) => {
   ];
   for (const [services, message] of refusals) await assert.rejects(give(services), { reason: 'bad_services', message });
   await assert.rejects(give({ env: 'none' }, created[0]!.id), { reason: 'builtin_immutable' });
+  const disabled = users.setStatus(root, created[0]!.id, { status: 'disabled' });
+  await assert.rejects(disabled, { reason: 'builtin_immutable' });
   const { user: granted } = await users.setGrants(root, user.id, { appIds: [' a', 'a', '', 'b'] });
   assert.deepEqual(granted.appIds, ['a', 'b']);
   await assert.rejects(users.setGrants(root, user.id, { appIds: 'a' }), { reason: 'bad_grants' });

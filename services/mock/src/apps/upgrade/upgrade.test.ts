@@ -75,7 +75,11 @@ test('an upgrade installs what was published last, and a rollback returns to exa
   market.versions.find(({ version }) => version === '1.1.0')!.uploadedAt = '2028-01-01';
   assert.partialDeepStrictEqual(await act('upgrade'), { toVersion: '1.1.0', files: 5 });
   assert.deepEqual(seen(), ['1.1.0', 'two']);
-  assert.equal(fs.existsSync(path.join(folder, '../evil.txt')), false);
+  const all = fs.readdirSync(path.dirname(gateway.workspace), { recursive: true, encoding: 'utf8' });
+  assert.deepEqual(
+    all.filter((name) => name.endsWith('evil.txt')),
+    [],
+  );
   const back = await act('rollback', { version: '1.0.0' });
   assert.partialDeepStrictEqual(back, { restoredVersion: '1.0.0', fromVersion: '1.1.0', backups: 3 });
   assert.equal(back.manifestSha256, before.manifestSha256);
