@@ -1,5 +1,6 @@
 // Accepts a running system by one pump: interfaces, data, rights, audit, pages, reliability and the chat.
 // node scripts/run.mjs scripts/acceptance-01-02.ts [gateway] [IoT engine]
+// It wants a client without a data service: ENGINE_BASE=<IoT engine> DATA_DEVKEY_WRITE=1 npm start
 import { acceptDevice } from './acceptance/run.ts';
 import { endWith } from './lib/checks.ts';
 

@@ -42,6 +42,7 @@ function reasonOf({ status, json, error }: Pick<FetchResult, 'status' | 'json' |
   if (error) return `Tarnello doesn't answer at ${gateway} (${error}). Start it first.`;
   // with a data service set up, the gateway has no approvals of its own
   if (status === 404 && !json?.reason) return 'Approvals are decided in the workbench of your data service.';
+  if (status === 403) return `${json?.message} Set DATA_AUTH_ADMIN_TOKEN to the token that Tarnello was started with.`;
   return json?.message ?? `HTTP ${status}`;
 }
 

@@ -7,8 +7,9 @@ import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { codeRoot } from '#common';
 import { makeCertificates } from '../certificates.ts';
+import { startEngine } from '../doubles/engine.ts';
 import { startNginx } from '../nginx.ts';
-import { type ServiceName, startService } from '../service.ts';
+import { asking, type ServiceName, startService } from '../service.ts';
 import { freePort, needs, tempDir } from '../support.ts';
 
 const GUIDE = fs.readFileSync(path.join(codeRoot, 'docs/operating.md'), 'utf8');
@@ -18,6 +19,7 @@ const example = (beginning: string): string =>
 
 /** In the order in which each finds those that it names; with the port that the guide has for it. */
 const SERVICES = { data: 18100, envsvc: 8095, release: 8093, market: 8091, web: 18300 };
+const PUMP = 'S0708QR-DUV-03-04';
 /** The test has neither keys nor containers. */
 const CHANGED = {
   MARKET_SIGN_KEY: '',
@@ -34,7 +36,10 @@ const CHANGED = {
  */
 async function startLine(t: TestContext, port: number): Promise<(written: string) => string> {
   const files = example('# data.env').split(/^# /m);
-  const addresses = [['https://apps.line.example', `https://apps.line.example:${port}`]] as [string, string][];
+  const addresses: [string, string][] = [
+    ['https://apps.line.example', `https://apps.line.example:${port}`],
+    ['http://engine.line.example:9012', (await startEngine(t, { device: PUMP })).url],
+  ];
   const atTheirPorts = (written: string) =>
     addresses.reduce((now, [usual, real]) => now.replaceAll(usual, real), written);
   for (const [name, usual] of Object.entries(SERVICES)) {
@@ -46,6 +51,14 @@ async function startLine(t: TestContext, port: number): Promise<(written: string
   return atTheirPorts;
 }
 
+/** The key that the guide issues for published apps. */
+async function issueKey(atTheirPorts: (written: string) => string): Promise<string> {
+  const [, terms] = /-d '(\{"appId":"published".*)'/.exec(GUIDE)!;
+  const service = asking(atTheirPorts('http://127.0.0.1:18100'));
+  const { body } = await service.send('POST', '/data/v1/keys', JSON.parse(terms!), { 'x-data-admin': '<data>' });
+  return body.data.key;
+}
+
 const skip = needs('nginx').skip || needs('openssl').skip;
 
 test('the guide’s settings and proxy lead to every service, and to nothing else', { skip }, async (t) => {
@@ -53,7 +66,8 @@ test('the guide’s settings and proxy lead to every service, and to nothing els
   const { authority, certificate, key } = makeCertificates(folder, ['*.line.example']);
   const [plain, port] = [await freePort(), await freePort()];
   const atTheirPorts = await startLine(t, port);
-  const http = atTheirPorts(example('client_max_body_size'))
+  const appData = example('location = /cap/invoke').replace('<key of published apps>', await issueKey(atTheirPorts));
+  const http = atTheirPorts(example('client_max_body_size').replace('server_name apps.line.example;', `$&\n${appData}`))
     .replaceAll('listen 80;', `listen 127.0.0.1:${plain};`)
     .replaceAll('listen 443 ', `listen 127.0.0.1:${port} `)
     .replace('/etc/ssl/line.example.pem', certificate)
@@ -97,6 +111,14 @@ test('the guide’s settings and proxy lead to every service, and to nothing els
     assert.equal(reply.status, status, address);
     assert.match(reply.text, said, address);
   }
+
+  const callFromApp = async (capId: string) => {
+    const body = JSON.stringify({ capId, params: { deviceCode: PUMP, propertyCode: 'APumpStartStopControl' } });
+    const reply = await ask('apps.line.example/cap/invoke', 'POST', body, { 'content-type': 'application/json' });
+    return [reply.status, /WaterLevel|out_of_scope/.exec(reply.text)?.[0]];
+  };
+  assert.deepEqual(await callFromApp('device_get_properties'), [200, 'WaterLevel']);
+  assert.deepEqual(await callFromApp('device_set_property'), [403, 'out_of_scope']);
 
   const visit = await ask('web.line.example/login?token=<web>');
   assert.match(String(visit.headers['set-cookie']), /davudov_web=.*; Secure/i);

@@ -22,6 +22,7 @@ export function createDriver(config) {
     history() { throw Object.assign(new Error('gone'), { code: 'no_series', httpStatus: 404, detail: { at: 1 } }); },
     callService: () => 10n,
     bare() { throw Object.assign(Object.create(null), { code: 10n }); },
+    late() { throw new DOMException('too late', 'TimeoutError'); },
     nested() { throw { message: { left: 10n }, code: 'refused', httpStatus: 401 }; },
   };
 }`;
@@ -46,6 +47,7 @@ test('a host answers line by line in order, and prints nothing else', async (t) 
     ['{"id":5,"method":"callService"}', fault(5, 'Do not know how to serialize a BigInt', 'connector_error', 502)],
     ['{"id":6,"method":"bare"}', fault(6, '[Object: null prototype] { code: 10n }', 'connector_error', 502)],
     ['{"id":7,"method":"nested"}', fault(7, "{ message: [Object], code: 'refused', httpStatus: 401 }", 'refused', 401)],
+    ['{"id":8,"method":"late"}', fault(8, 'too late', 'connector_error', 502)],
   ];
   const input = ['', 'no json', '[1]', ...lines.map(([line]) => line)].join('\n');
   const { code, replies, printed } = await host(connectorFolder(t, { 'index.js': entry }), input, {

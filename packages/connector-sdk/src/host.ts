@@ -84,7 +84,8 @@ async function answer(driver: Driver, { id, method, args }: Record<string, unkno
     const { message, code, httpStatus, detail } = (fault ?? {}) as Record<string, unknown>;
     const error = {
       message: writable(message) ?? format('%s', fault),
-      code: writable(code) ?? 'connector_error',
+      // the platform's own errors, such as that of a time limit, have a number there
+      code: (fault instanceof DOMException ? null : writable(code)) ?? 'connector_error',
       httpStatus: writable(httpStatus) ?? 502,
       detail: writable(detail) ?? null,
     };

@@ -112,6 +112,18 @@ test('a call that hangs holds up the others for twice the limit at most', async 
   assert.notEqual(await waiting, pid);
 });
 
+test('a connector may say any amount in its life, but no endless reply', async (t) => {
+  const talkative = `export const createDriver = () => ({
+    catalog: () => ({ pid: process.pid }),
+    callService: (device, service, { megabytes }) => 'x'.repeat(megabytes << 20),
+  });`;
+  const { driver } = loadLconn({ ...(await packed(t, { 'index.js': talkative })), timeoutMs: PATIENCE_MS });
+  const { pid } = await driver.catalog();
+  for (let n = 0; n < 3; n++) await driver.callService('PUMP01', 'report', { megabytes: 30 });
+  assert.equal((await driver.catalog()).pid, pid);
+  await assert.rejects(driver.callService('PUMP01', 'report', { megabytes: 64 }), { code: 'connector_exited' });
+});
+
 test('a connector ends with the service that uses it, however that ends', async (t) => {
   const upstream = createServer().listen(0, '127.0.0.1');
   t.after(() => upstream.close());
