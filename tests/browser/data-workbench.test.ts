@@ -240,7 +240,8 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
   assert.equal(await page.getByText('管理员令牌').count(), 0);
   const card = page.getByRole('article', { name: '水泵看板' });
   await card.getByText('控制下发（楼宇自动化 / 潜污泵，可控制（需审批））').waitFor();
-  await card.getByText(/^应用现有的授权也改为下面的期限：实时点位（.*，只读）$/).waitFor();
+  await card.getByText('应用现有的授权（2030-01-09 到期）也改为这个期限：').waitFor();
+  await card.getByText('实时点位（楼宇自动化 / 潜污泵，只读）').waitFor();
   await card.getByText('应用数据授权').waitFor();
   assert.equal(await card.count(), 2);
   await card.filter({ hasText: '应用数据授权' }).getByRole('button', { name: '通过' }).click();
@@ -264,7 +265,7 @@ test('through the market nobody handles a token, and apps ask for keys in the sa
 
 /** The market as this page sees it: it knows who is signed in, and adds the service's token to each call. */
 async function startDoor(t: TestContext, service: TestDataService) {
-  const kept = [{ system: 'BAS', deviceType: 'pump', dataDomains: ['level'], access: 'read' }];
+  const level = { system: 'BAS', deviceType: 'pump', dataDomains: ['level'], access: 'read' };
   const wish: Partial<AppKeyRequest> = {
     id: 'req_1',
     appId: 'pump-watch',
@@ -273,8 +274,8 @@ async function startDoor(t: TestContext, service: TestDataService) {
     days: 30,
     status: 'pending',
     createdAt: new Date().toISOString(),
-    dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }, ...kept],
-    kept,
+    dataScopes: [{ system: 'BAS', deviceType: 'pump', dataDomains: ['controlCommand'], access: 'write' }],
+    kept: { dataScopes: [level], expiresAt: '2030-01-09T08:00:00.000Z' },
   };
   const api: Record<string, () => object> = {
     'GET data-approval/me': () => ({ ok: true, actor: { name: '王工', roleLabel: '数据审批人' } }),

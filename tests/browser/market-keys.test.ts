@@ -169,8 +169,9 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await file('pump-a', { dataScopes: [{ ...PUMPS, dataDomains: ['fault'] }], days: 500 });
   await button(page, '刷新').click();
   await button(row(page, /500 天/), '通过').click();
-  const kept = /故障与告警（只读）；.*；期限 500 天。.*应用现有的授权也改为这个期限：.*运行状态、水位\/液位（只读）。/;
-  await page.getByRole('dialog').getByText(kept).waitFor();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText(/故障与告警（只读）；期限 500 天。/).waitFor();
+  await dialog.getByText(/^应用现有的授权（.* 到期）也改为这个期限：.*运行状态、水位\/液位（只读）。$/).waitFor();
   await button(page.getByRole('dialog'), '通过并签发').click();
   await row(page, /500 天 已通过/).waitFor();
 

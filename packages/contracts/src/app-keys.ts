@@ -35,10 +35,10 @@ export interface AppKeyRequest {
   requester: string;
   dataScopes: DataScope[];
   /**
-   * Only for approvers, while it is pending: those of `dataScopes` that nobody asks for here. The app's present key opens
-   * them, and the next one takes its place.
+   * Only for approvers, while it is pending: what the app has now, until when, and beside what is asked for. The next key
+   * takes the place of the present one, so it opens this as well, for `days`.
    */
-  kept?: DataScope[];
+  kept?: { dataScopes: DataScope[]; expiresAt: string | null };
   purpose: string;
   /** For writing: which points, who confirms, how it is audited. */
   writePurpose: string;
@@ -145,11 +145,11 @@ export const listKeyRequests = call<{ appId?: string; status?: string }, KeyRequ
   '/market/api/v1/app-key-requests',
 );
 
-/** Issues the key that was asked for. `dataScopes` are those that the approver has read. */
-export const approveKeyRequest = call<
-  Pick<AppKeyRequest, 'dataScopes'>,
-  { request: AppKeyRequest; keyId: string | null }
->('POST', '/market/api/v1/app-key-requests/:id/approve');
+/** Issues the key that was asked for. `kept`: the data beside it that the approver was shown, if only that there is none. */
+export const approveKeyRequest = call<{ kept: DataScope[] }, { request: AppKeyRequest; keyId: string | null }>(
+  'POST',
+  '/market/api/v1/app-key-requests/:id/approve',
+);
 export const rejectKeyRequest = call<{ reason: string }, { request: AppKeyRequest }>(
   'POST',
   '/market/api/v1/app-key-requests/:id/reject',

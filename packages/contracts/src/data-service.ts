@@ -29,6 +29,9 @@ export interface DataRequest {
   reason?: string;
 }
 
+/** What approvers are told of a user's `days`, which are no end: what was granted lasts as long as the app's key. */
+export const NO_END = '授权不会自动到期，需要时请收回。';
+
 /** What a user asks for, for the app that the key belongs to unless another one is named. */
 export type DataWish = Partial<Pick<DataRequest, 'appId' | 'system' | 'category' | 'purpose' | 'days'>>;
 

@@ -41,12 +41,12 @@ test('an app asks for data, an administrator approves, the app reads', async (t)
   const grant = (await service.get('/data/v1/grants/me', app)).body.data;
   const domains = grant.dataScopes.map((scope: DataScope) => scope.dataDomains!.join('+'));
   assert.deepEqual(domains.sort(), ['*', 'current+fault', 'level', 'runStatus']);
-  assert.equal(grant.expiresAt, null);
+  assert.ok(grant.expiresAt);
   const audited = (await service.get('/data/v1/audit?capabilityId=data:request:approve', admin)).body.data.records;
   assert.deepEqual([audited.length, audited[0].appId, audited[0].actor], [3, 'pump-card', '王工']);
 });
 
-test('an approval adds to the grant, takes nothing away, prolongs no writing and revives nothing that has ended', async (t) => {
+test('an approval adds to the grant, takes nothing away, prolongs nothing and revives nothing that has ended', async (t) => {
   const service = await startData(t, { DATA_INTERNAL_TOKEN: 'internal' });
   const other: DataScope = { system: '*', dataDomains: ['*'], access: 'read' };
   const whole: DataScope = { system: 'BAS', dataDomains: ['runStatus', 'fault'], access: 'write' };

@@ -91,9 +91,9 @@ export function rejectRequest(id: string, actor: string, reason: string, audit: 
 }
 
 /**
- * The app's grant with reading of what was requested, for every type of device. What says no more than that gives way, and
- * so does the grant's end: the app's key keeps its own. Nobody loses other data, or writing, by asking. Nor is writing
- * prolonged: with it the end stays, since an older key of the app may last longer.
+ * The app's grant with reading of what was requested, for every type of device. Only what says no more than that gives way:
+ * nobody loses other data, or writing, by asking. Nor is any of it prolonged: an older key of the app may last longer than
+ * the grant.
  */
 function extendedGrant(standing: DataGrant | null, request: DataRequest, createdBy: string): DataGrant {
   const { appId, envId, system } = request;
@@ -104,13 +104,12 @@ function extendedGrant(standing: DataGrant | null, request: DataRequest, created
     Array.isArray(scope.dataDomains) &&
     scope.dataDomains.every((domain) => dataDomains.includes(domain));
   const kept: DataScope[] = recordsIn(standing?.dataScopes).filter((scope) => !isReplaced(scope));
-  const writes = kept.some(({ access }) => access === 'write' || access === '*');
   return {
     grantId: standing?.grantId ?? newId('g_', 8),
     appId,
     envId,
     dataScopes: [...kept, { system, dataDomains, access: 'read' }],
-    ...(writes && standing?.expiresAt && { expiresAt: standing.expiresAt }),
+    ...(standing?.expiresAt && { expiresAt: standing.expiresAt }),
     status: 'active',
     createdAt: standing?.createdAt ?? new Date().toISOString(),
     createdBy,

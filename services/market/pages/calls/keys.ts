@@ -15,8 +15,8 @@ export const revokeKey = (keyId: string, reason: string) => askMarket(calls.revo
 /** What developers ask to read on behalf of their apps. */
 export const listKeyRequests = (signal: AbortSignal, asked: { appId?: string; status?: string } = {}) =>
   askMarket(calls.listKeyRequests, {}, asked, { signal });
-export const approveKeyRequest = ({ id, dataScopes }: calls.AppKeyRequest) =>
-  askMarket(calls.approveKeyRequest, { id }, { dataScopes }, { timeoutMs: 60_000 });
+export const approveKeyRequest = ({ id, kept }: calls.AppKeyRequest) =>
+  askMarket(calls.approveKeyRequest, { id }, { kept: kept?.dataScopes ?? [] }, { timeoutMs: 60_000 });
 export const rejectKeyRequest = (id: string, reason: string) => askMarket(calls.rejectKeyRequest, { id }, { reason });
 
 /** What users ask to read. */

@@ -1,9 +1,8 @@
 import { html } from 'lit';
-import type { DataRequest } from '#contracts/data-service';
+import { type DataRequest, NO_END } from '#contracts/data-service';
 import { formDialog, toastFor } from '#kit';
 import { approveDataRequest, rejectDataRequest } from '../calls/keys.ts';
 import { whyNot } from '../calls/market.ts';
-import { NO_END } from '../shared/data-access.ts';
 import { categoryText, type Decision, daysText, systemText } from './detail.ts';
 
 const toast = toastFor(4600);

@@ -1,7 +1,6 @@
 import { html, type TemplateResult } from 'lit';
-import type { DataRequest } from '#contracts/data-service';
+import { type DataRequest, NO_END } from '#contracts/data-service';
 import { exactTime, facts, orDash, statusTag, type Tone } from '#kit';
-import { NO_END } from '../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../shared/labels.ts';
 
 export type Decision = 'approve' | 'reject';

@@ -21,7 +21,7 @@ function oneScope({ system, deviceType, dataDomains, access }: Scope): string {
   const of = system && system !== '*' ? textOf(SYSTEM_NAME, system) : '全部系统';
   const device = deviceType && deviceType !== '*' ? textOf(DEVICE_TYPE_NAME, deviceType) : '全部设备';
   const domains = dataDomains?.length ? dataDomains.map((code) => textOf(DOMAIN_NAME, code)).join('、') : '全部数据域';
-  return `${of} / ${device} · ${domains}（${access === 'write' ? '读写' : '只读'}）`;
+  return `${of} / ${device} · ${domains}（${access === 'write' || access === '*' ? '读写' : '只读'}）`;
 }
 
 interface Key {
@@ -44,9 +44,6 @@ export function expiringSoon(key: Key | null | undefined, days = 30): boolean {
   const left = daysUntil(key?.expiresAt);
   return left !== null && keyStateOf(key) === 'active' && left >= 0 && left <= days;
 }
-
-/** The days that somebody asks for are no end: the data service keeps what was granted until it is revoked. */
-export const NO_END = '授权不会自动到期，需要时请收回。';
 
 interface Request {
   grant?: { expiresAt?: string | null } | null;

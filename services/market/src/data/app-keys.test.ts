@@ -78,27 +78,38 @@ test('what was approved stays, whatever is approved after it', async (t) => {
   assert.deepEqual(body.request.grant.dataScopes, [PUMPS]);
 });
 
-test('an approver reads all that the next key opens, and prolongs nothing unseen', async (t) => {
-  const { market, approver, file, decide } = await startDataMarket(t);
+test('an approver reads all that the next key opens, whoever gave it to the app, and prolongs nothing unseen', async (t) => {
+  const { market, data, approver, file, decide } = await startDataMarket(t);
+  const issue = (terms: object) => data.send('POST', '/data/v1/keys', { appId: 'pump-a', ...terms }, dataAdmin);
   const control = { ...PUMPS, dataDomains: ['control'], access: 'write' };
   const writing = await file('pump-a', { dataScopes: [control], writePurpose: '启停一号泵，由值班员确认', days: 7 });
   const { id } = await file('pump-a');
-  const shown = async () => {
+  const kept = async () => {
     const { body } = await market.get(`${API}/app-key-requests?status=pending`, approver);
-    const { dataScopes, kept } = body.requests.find((one: { id: string }) => one.id === id);
-    return { dataScopes, kept };
+    return body.requests.find((one: { id: string }) => one.id === id).kept;
   };
-  const before = await shown();
-  assert.deepEqual(before, { dataScopes: [PUMPS], kept: undefined });
-  await decide(writing.id, 'approve');
-  const late = await decide(id, 'approve', before);
+  assert.equal(await kept(), undefined);
+  const { grant } = (await decide(writing.id, 'approve')).body.request;
+  assert.deepEqual(await kept(), { dataScopes: [control], expiresAt: grant.expiresAt });
+  const late = await decide(id, 'approve', { kept: [] });
   assert.deepEqual([late.status, late.body.error], [409, 'request_changed']);
-  const now = await shown();
-  assert.deepEqual(now, { dataScopes: [PUMPS, control], kept: [control] });
 
-  // What an administrator takes from the app meanwhile doesn't come back.
-  await market.send('POST', `${API}/app-keys`, { appId: 'pump-a', dataScopes: [PUMPS] }, admin);
-  assert.deepEqual((await decide(id, 'approve', now)).body.request.grant.dataScopes, [PUMPS]);
+  // What an administrator takes from the app doesn't come back, and what somebody else gives it stays.
+  await issue({ dataScopes: [{ dataDomains: ['attributes'], access: '*' }] });
+  const wish = { system: 'BAS', category: 'fault', purpose: '告警' };
+  const asker = {
+    'x-data-api-key': (await issue({ appId: 'client', kind: 'dev' })).body.data.key,
+    'x-user-email': 'li@x',
+  };
+  const asked = await data.send('POST', '/data/v1/requests', { appId: 'pump-a', ...wish }, asker);
+  await data.send('POST', `/data/v1/requests/${asked.body.data.id}/approve`, {}, dataAdmin);
+  const given = [
+    { system: '*', deviceType: '*', dataDomains: ['attributes'], access: 'write' },
+    { system: 'BAS', deviceType: '*', dataDomains: ['fault'], access: 'read' },
+  ];
+  assert.deepEqual(await kept(), { dataScopes: given, expiresAt: null });
+  const approved = await decide(id, 'approve', { kept: given });
+  assert.deepEqual(approved.body.request.grant.dataScopes, [PUMPS, ...given]);
 });
 
 test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {

@@ -86,11 +86,12 @@ test('the key of an approval that broke off half-way is used by the next one, or
   await decisions.reject(request.id, '审批人', '用途不明');
   assert.deepEqual([listKeys(folder).length, getKey(folder, issued.keyId)?.status], [1, 'revoked']);
 
-  // Another key may have taken its place in between, and its data with it.
+  // Another key may have taken its place in between, and opens other data.
   await requests.update(folder, request.id, { status: 'pending' });
   await appKeys.issueAppKey({ appId: 'pump-a', label, dataScopes: [PUMPS], ttlDays: 30 });
-  await appKeys.issueAppKey({ appId: 'pump-a', dataScopes: [{ ...PUMPS, dataDomains: ['fault'] }] });
-  assert.deepEqual((await decisions.approve(request.id, '审批人')).grant?.dataScopes, [PUMPS]);
+  const fault = { ...PUMPS, dataDomains: ['fault'] };
+  await appKeys.issueAppKey({ appId: 'pump-a', dataScopes: [fault] });
+  assert.deepEqual((await decisions.approve(request.id, '审批人')).grant?.dataScopes, [PUMPS, fault]);
 });
 
 test('with a damaged key of the vault nothing is issued and nothing is written', async (t) => {

@@ -1,20 +1,20 @@
 import { asList, cutUnits, describeError, isAbsent, Refusal, serial, textOf } from '#common';
 import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
-import type { KeyValidation } from '#contracts/data-service';
-import type { DataScope } from '#contracts/dataauth';
+import { type KeyValidation, listKeys } from '#contracts/data-service';
+import type { DataScope, PublicKeyView } from '#contracts/dataauth';
 import { describeScopes, scopeCoverage } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
-import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
+import { hasExpired, listKeys as keptKeys } from '../appkeys.ts';
 import type { DataKeyChecks } from '../apps/review/data-keys.ts';
-import type { DataChannel } from './channel.ts';
+import { type DataChannel, refusedByData } from './channel.ts';
 import type { AppKeyIssuing } from './key-issuing.ts';
 
 /** What becomes of a developer's request. Each is decided once, however often it is asked. */
 export interface RequestDecisions {
-  /** Requests as their approver has to read them: with all that their keys will open. */
-  inFull(requests: AppKeyRequest[]): AppKeyRequest[];
-  /** `read`: the data that the approver was shown. If the key would open others by now, nothing is issued. */
-  approve(id: string, actor: string, read?: unknown): Promise<AppKeyRequest>;
+  /** Requests as their approver has to read them: with what their apps keep, as far as the data service tells. */
+  inFull(requests: AppKeyRequest[]): Promise<AppKeyRequest[]>;
+  /** `keptAsRead`: what the app keeps, as the approver was shown it. If it is something else by now, nothing is issued. */
+  approve(id: string, actor: string, keptAsRead?: unknown): Promise<AppKeyRequest>;
   reject(id: string, actor: string, reason: unknown): Promise<AppKeyRequest>;
   withdraw(id: string, developer: { id: string; email: string }): Promise<AppKeyRequest>;
 }
@@ -61,44 +61,38 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
 
   /** An approval may have broken off after it had issued a key, and before that was noted. */
   const leftKey = ({ id, appId }: AppKeyRequest) =>
-    listKeys(dataRoot, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
+    keptKeys(dataRoot, { appId, status: 'active' }).find(({ label }) => label === labelOf(id));
 
   /**
-   * Finds the developer's present key for an app. The next one takes its place and opens what it does, for the new term:
-   * nobody asked to lose anything. Keys of others stay out of it: apps that aren't in the market yet may share an id.
+   * What the app has now beside what is asked for. The next key takes the place of all that was granted, so it opens this as
+   * well, for the new term: nobody asked to lose anything.
    */
-  function presentKeys(): (request: AppKeyRequest) => AppKeyView | null {
-    const approved = requests.list(dataRoot, { status: 'approved' });
-    const owners = new Map(approved.map(({ keyId, devId }) => [keyId, devId]));
-    const keys = listKeys(dataRoot, { status: 'active' }).filter(({ keyId }) => owners.has(keyId));
-    return ({ appId, devId }) => {
-      const newest = keys.find((key) => key.appId === appId && owners.get(key.keyId) === devId);
-      return newest && !hasExpired(newest) ? newest : null;
-    };
+  async function keptFor(request: AppKeyRequest): Promise<AppKeyRequest['kept']> {
+    const present = await presentKey(request);
+    if (!present) return;
+    const { uncovered } = scopeCoverage(request.dataScopes, (await openedBy(present)).map(inFullWords));
+    if (uncovered.length > 0) return { dataScopes: uncovered, expiresAt: present.expiresAt };
   }
 
-  function inFull(found: AppKeyRequest[]): AppKeyRequest[] {
-    const presentKey = presentKeys();
-    return found.map((request) => {
-      const present = request.status === 'pending' ? presentKey(request) : null;
-      const { uncovered: kept } = scopeCoverage(request.dataScopes, present?.dataScopes);
-      return kept.length > 0 ? { ...request, dataScopes: [...request.dataScopes, ...kept], kept } : request;
-    });
+  /** The app's newest key, whoever has issued it; none if it is another developer's: new apps may share an id. */
+  async function presentKey({ appId, devId }: AppKeyRequest): Promise<PublicKeyView | null> {
+    const reply = await dataChannel.ask(listKeys, {}, { appId, status: 'active' });
+    if (!reply.ok) throw refusedByData(reply, 'data_check_failed', '数据服务没有说明应用现有的授权');
+    const newest = reply.data.keys.find((key) => !hasExpired(key));
+    const source = newest && requests.list(dataRoot, { appId }).find(({ keyId }) => keyId === newest.keyId);
+    return newest && (!source || source.devId === devId) ? newest : null;
   }
 
   async function keyFor(request: AppKeyRequest, actor: string): Promise<string> {
-    const { id, appId, dataScopes, days, kept } = request;
-    const [left, present] = [leftKey(request), presentKeys()(request)];
+    const { id, appId, dataScopes, days } = request;
+    const left = leftKey(request);
     if (left && scopeCoverage(await openedBy(left), dataScopes).ok) return left.keyId;
-    // what was taken from the app since its present key was issued doesn't come back
-    const { uncovered: gone } = scopeCoverage(kept && present ? await openedBy(present) : [], kept);
-    const scopes = { dataScopes: dataScopes.filter((scope) => !gone.includes(scope)), ttlDays: days || 365 };
-    const terms = { appId, label: labelOf(id), ...scopes, createdBy: `market-admin:${actor}` };
+    const terms = { appId, label: labelOf(id), dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
     return (await appKeys.issueAppKey(terms)).keyId;
   }
 
-  /** What a key opens at this moment, in the data service's words. Without them nobody can say what would be lost. */
-  async function openedBy({ appId, keyId }: AppKeyView): Promise<DataScope[]> {
+  /** What a key opens at this moment. Without the data service nobody can say what would be lost. */
+  async function openedBy({ appId, keyId }: Pick<PublicKeyView, 'appId' | 'keyId'>): Promise<DataScope[]> {
     const { ok, reason, message, checks, grant } = await keyChecks.validateDataKey(appId, keyId);
     if (!checks && reason !== 'key_not_found') throw new Refusal('data_unreachable', message ?? '数据服务没有答复');
     return ok ? asList<DataScope>(grant?.dataScopes) : [];
@@ -128,17 +122,23 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   }
 
   return {
-    inFull,
-    approve: (id, actor, read) =>
+    inFull: (found) =>
+      Promise.all(
+        found.map(async (one) => {
+          const kept = one.status === 'pending' && (await keptFor(one).catch(() => undefined));
+          return kept ? { ...one, kept } : one;
+        }),
+      ),
+    approve: (id, actor, keptAsRead) =>
       // one after another: each key opens what the one before it did
-      deciding(id, '批准', (asked) =>
-        serial(`key of ${asked.appId}`, async () => {
+      deciding(id, '批准', (request) =>
+        serial(`key of ${request.appId}`, async () => {
           dataChannel.requireConfigured();
-          const [request = asked] = inFull([asked]);
-          if (!isAbsent(read) && JSON.stringify(read) !== JSON.stringify(request.dataScopes)) {
+          const { dataScopes: kept } = (await keptFor(request)) ?? { dataScopes: [] };
+          if (!isAbsent(keptAsRead) && JSON.stringify(keptAsRead) !== JSON.stringify(kept)) {
             throw new Refusal('request_changed', '应用现有的数据授权刚刚变了，请刷新后重新确认范围');
           }
-          const keyId = await keyFor(request, actor);
+          const keyId = await keyFor({ ...request, dataScopes: [...request.dataScopes, ...kept] }, actor);
           const grant = await grantFromData(request.appId, keyId);
           try {
             return await note(id, { status: 'approved', keyId, decidedBy: actor, grant });
@@ -161,6 +161,12 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
       return deciding(id, '撤回', (request) => close(request, { status: 'withdrawn', decidedBy }));
     },
   };
+}
+
+/** A scope may leave out what it doesn't narrow down, and `*` opens writing too. */
+function inFullWords({ system, deviceType, access, ...scope }: DataScope): DataScope {
+  const mayWrite = access === 'write' || access === '*';
+  return { system: system || '*', deviceType: deviceType || '*', ...scope, access: mayWrite ? 'write' : 'read' };
 }
 
 const labelOf = (id: string) => cutUnits(`数据授权申请 ${id}`, 60);

@@ -30,7 +30,7 @@ export const domainName = (code: string) => nameIn(DOMAINS, code);
 export function scopeName({ system, deviceType, dataDomains, access }: DataScope): string {
   const codes = Array.isArray(dataDomains) ? dataDomains : ['*'];
   const domains = [...new Set(codes.map(domainName))];
-  const writes = access === 'write' || domains.includes(CONTROL);
+  const writes = access === 'write' || access === '*' || domains.includes(CONTROL);
   const where = `${systemName(system || '全部系统')} / ${nameIn(DEVICE_TYPE_NAMES, deviceType || '全部设备')}`;
   return plainLine(`${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`);
 }

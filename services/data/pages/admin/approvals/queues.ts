@@ -1,6 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { domainsIn, unknownDomains } from '#contracts/data-domains';
+import { NO_END } from '#contracts/data-service';
+import type { DataScope } from '#contracts/dataauth';
 import { dayAndTime, facts, latest, pageState, statusTag, type Tone } from '#kit';
 import { type ApiError, adminToken, signedOn } from '../api.ts';
 import { list } from '../list.ts';
@@ -136,16 +138,29 @@ function keyOf({ kind, id }: Pick<PendingItem, 'kind' | 'id'>): string {
   return `${kind} ${id}`;
 }
 
-function factsOf({ requester, purpose, writePurpose, scopes, kept, days }: PendingItem): [string, unknown][] {
-  const chips = scopes.length ? scopes.map((scope) => html`<span class="tag">${scopeName(scope)}</span>`) : '—';
-  const more = kept && html`<p class="hint">应用现有的授权也改为下面的期限：${kept.map(scopeName).join('；')}</p>`;
+function factsOf({ kind, requester, purpose, writePurpose, scopes, kept, days }: PendingItem): [string, unknown][] {
   return [
     ['申请人', requester],
     ['用途', purpose && html`<span class="lines">${purpose}</span>`],
     ...(writePurpose ? [['写权限说明', html`<span class="lines">${writePurpose}</span>`] as [string, unknown]] : []),
-    ['范围', html`<span class="chips">${chips}</span>${more}${unreadable(scopes)}`],
-    ['期限', days ? `${days} 天` : '—'],
+    ['范围', html`${chips(scopes)}${unreadable(scopes)}`],
+    [
+      '期限',
+      html`${days ? `${days} 天` : '—'}${kind === 'user' ? html`<p class="hint">${NO_END}</p>` : alsoFor(kept)}`,
+    ],
   ];
+}
+
+function chips(scopes: DataScope[]): TemplateResult {
+  const names = scopes.map((scope) => html`<span class="tag">${scopeName(scope)}</span>`);
+  return html`<span class="chips">${names.length ? names : '—'}</span>`;
+}
+
+/** An app has one key at a time: the term that is asked for is the term of all its data. */
+function alsoFor(kept: PendingItem['kept']): TemplateResult | typeof nothing {
+  if (!kept) return nothing;
+  const end = kept.expiresAt ? `${dayAndTime(kept.expiresAt).slice(0, 10)} 到期` : '长期有效';
+  return html`<p>应用现有的授权（${end}）也改为这个期限：</p>${chips(kept.dataScopes)}`;
 }
 
 /** Users may ask in words of their own. An approval would be stored, and open nothing. */

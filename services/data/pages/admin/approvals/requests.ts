@@ -18,8 +18,8 @@ export interface PendingItem {
   purpose: string;
   writePurpose: string;
   scopes: DataScope[];
-  /** Those that the app has already, and that get the same term. */
-  kept?: DataScope[];
+  /** What the app has already, and gets anew for the same term. */
+  kept?: AppKeyRequest['kept'];
   days: number;
   createdAt: string | number | null;
 }
@@ -72,8 +72,10 @@ export async function handledRows(): Promise<HandledRow[]> {
 }
 
 /** Approves a request; an app's gives the id of its new key. */
-export async function approve({ kind, id, scopes }: PendingItem): Promise<string> {
-  if (kind === 'app') return (await askMarket(keys.approveKeyRequest, { id }, { dataScopes: scopes })).keyId ?? '';
+export async function approve({ kind, id, kept }: PendingItem): Promise<string> {
+  if (kind === 'app') {
+    return (await askMarket(keys.approveKeyRequest, { id }, { kept: kept?.dataScopes ?? [] })).keyId ?? '';
+  }
   if (signedOn) await askMarket(keys.approveDataRequest, { id });
   else await askData(approveRequest, { id }, { actor: ACTOR });
   return '';

@@ -1,7 +1,6 @@
-import type { DataRequest } from '#contracts/data-service';
+import { type DataRequest, NO_END } from '#contracts/data-service';
 import { confirm } from '#kit';
 import * as keys from '../../calls/keys.ts';
-import { NO_END } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { rejectWithReason } from '../keys/requests.ts';
 import { tellOutcome } from '../outcome.ts';

@@ -63,12 +63,13 @@ export function appKeyRequestRoutes({ settings, identities, backOffice, requestD
       console.log(`[market] 撤回数据授权申请 ${request.id} dev=${caller.id}`);
       return { request };
     }),
-    serve(calls.listKeyRequests, approver, ({ query: { appId, status } }) =>
-      listed(requestDecisions.inFull(requests.list(dataRoot, { appId, status: status === 'all' ? '' : status }))),
-    ),
+    serve(calls.listKeyRequests, approver, async ({ query: { appId, status } }) => {
+      const found = requests.list(dataRoot, { appId, status: status === 'all' ? '' : status });
+      return listed(await requestDecisions.inFull(found));
+    }),
     serve(calls.approveKeyRequest, approver, async ({ caller, params, body }) => {
       const actor = nameOf(caller);
-      const request = await requestDecisions.approve(params.id, actor, body?.dataScopes);
+      const request = await requestDecisions.approve(params.id, actor, body?.kept);
       const { id, appId, keyId } = request;
       console.log(`[market] 批准数据授权申请 ${id} app=${appId} keyId=${keyId} by=${actor}`);
       return answer({ headers: NOT_KEPT, data: { request, keyId } });
