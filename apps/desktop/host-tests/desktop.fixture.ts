@@ -45,7 +45,8 @@ export async function desktopOf(t: TestContext, env: Record<string, string> = {}
   const script = (name: string, text: string) =>
     fs.writeFileSync(path.join(bin, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   const home = await unpackedBrowser();
-  const flags = `--headless --no-sandbox --remote-debugging-port=${browserPort}`;
+  // on a small machine, Chromium would keep sites together that it keeps apart on a desk
+  const flags = `--headless --no-sandbox --site-per-process --remote-debugging-port=${browserPort}`;
   script(
     'browser',
     `export LD_LIBRARY_PATH='${home}/al2023/lib' FONTCONFIG_FILE='${home}/fonts.conf'

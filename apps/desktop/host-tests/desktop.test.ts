@@ -140,6 +140,16 @@ test('pages reach the desk through their window, and only from its top', async (
     assert.equal(await frame.evaluate('typeof davudovShell + typeof tarnelloHost'), 'undefinedundefined', name);
     await assert.rejects(frame.evaluate('top.davudovShell'), /cross-origin/);
   }
+
+  const app = page.frames().find((one) => one.url().startsWith(desktop.gateway))!;
+  await app.evaluate(`document.body.innerHTML = '<iframe></iframe><iframe sandbox="allow-scripts" srcdoc="app">'`);
+  const inner = await until('the frames in the app', () => {
+    const frames = app.childFrames();
+    return frames.some((one) => one.url() === 'about:srcdoc') && frames;
+  });
+  for (const frame of [page, app, ...inner]) {
+    assert.equal(await frame.evaluate('typeof RTCPeerConnection'), 'undefined', `${frame.url()} calls others`);
+  }
 });
 
 test('links of the page open in the system’s browser, and nothing else does', async (t) => {

@@ -28,6 +28,12 @@ function usualPlaces(env: NodeJS.ProcessEnv): string[] {
 /** The client has its own languages, and its window isn't for browsing. */
 const SETTINGS = { translate: { enabled: false }, credentials_enable_service: false };
 
+const UNWANTED = [
+  'msForceBrowserSignIn', // this profile belongs to the client, not to whoever signs in at the system
+  // In a process of its own, an app's frame would miss what the window takes away from its pages.
+  ...['IsolateSandboxedIframes', 'OriginKeyedProcessesByDefault'],
+];
+
 export interface BrowserOptions {
   /** What the browser keeps for this window, apart from the user's own browsing. */
   profile: string;
@@ -55,7 +61,7 @@ export function startBrowser({ profile, appId, url, width, height, hidden }: Bro
     '--edge-skip-compat-layer-relaunch', // a browser that starts itself anew drops the line to this program,
     '--do-not-de-elevate', // as it does where an administrator's process started it
     '--disable-sync',
-    '--disable-features=msForceBrowserSignIn', // this profile belongs to the client, not to whoever signs in at the system
+    `--disable-features=${UNWANTED}`,
     ...(hidden ? ['--headless=new'] : []),
     `--app=${url}`,
   ];
