@@ -61,8 +61,8 @@ export async function whileFileLocked<T>(file: string, change: () => Promise<T> 
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const lock = new DatabaseSync(`${file}.lock`, { timeout: 0 });
   try {
-    for (const since = Date.now(); !isTaken(lock); await wait(5 + Math.random() * 20)) {
-      if (Date.now() - since > LONG_LOCK_WAIT_MS) throw new Error(`${file} stays locked`);
+    for (const since = performance.now(); !isTaken(lock); await wait(5 + Math.random() * 20)) {
+      if (performance.now() - since > LONG_LOCK_WAIT_MS) throw new Error(`${file} stays locked`);
     }
     const result = change();
     return result instanceof Promise ? await result : result; // what need not wait releases the lock at once

@@ -14,8 +14,10 @@ const LIMITS_MS: Partial<Record<AgentAction, number>> = {
 const USUAL_LIMIT_MS = 30_000;
 
 interface Presence {
-  /** Milliseconds since 1970. */
+  /** Milliseconds since 1970, for people. */
   lastSeenAt: number;
+  /** The same moment by a clock that nobody can set, which decides. */
+  heardAt: number;
   version: string;
   run: string;
 }
@@ -62,7 +64,8 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
   const queue = new Map<string, Queued>();
   let count = 0;
 
-  const isOnline = (hostId: string) => Date.now() - (hosts.get(hostId)?.lastSeenAt ?? 0) < OFFLINE_AFTER_MS;
+  const isOnline = (hostId: string) =>
+    performance.now() - (hosts.get(hostId)?.heardAt ?? Number.NEGATIVE_INFINITY) < OFFLINE_AFTER_MS;
 
   /** A job that no agent has taken is withdrawn. One that is under way stays known until its result has come. */
   function giveUp(id: string): void {
@@ -73,7 +76,7 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
     heartbeat(hostId, version, run = '') {
       const isAnother = run !== (hosts.get(hostId)?.run ?? run);
       const arrives = isAnother || !isOnline(hostId);
-      hosts.set(hostId, { lastSeenAt: Date.now(), version, run });
+      hosts.set(hostId, { lastSeenAt: Date.now(), heardAt: performance.now(), version, run });
       for (const [id, queued] of isAnother ? queue : []) {
         if (queued.hostId !== hostId || queued.job) continue;
         queue.delete(id);
@@ -101,9 +104,9 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
       const offline = `agent_offline: ${hostId}`;
       if (!isOnline(hostId)) return Promise.reject(new Unanswered(offline, true));
       const limit = timeoutMs ?? LIMITS_MS[action] ?? USUAL_LIMIT_MS;
-      const at = Date.now();
+      const start = performance.now();
       const id = newId(`job_${++count}_`, 3);
-      const job: AgentJob = { id, hostId, action, payload, status: 'pending', at };
+      const job: AgentJob = { id, hostId, action, payload, status: 'pending', at: Date.now() };
       return new Promise((resolve, reject) => {
         const abandon: Queued['abandon'] = (why, agentGone) => {
           clearInterval(watch);
@@ -111,7 +114,7 @@ export function createAgentJobs(timeoutMs: number | null = null): AgentJobs {
           reject(new Unanswered(why, agentGone));
         };
         const watch = setInterval(() => {
-          if (Date.now() - at > limit) abandon('agent_timeout', false);
+          if (performance.now() - start > limit) abandon('agent_timeout', false);
           else if (!isOnline(hostId)) abandon(offline, true);
         }, LOOK_EVERY_MS);
         const settle = (result: AgentJobResult) => {

@@ -42,7 +42,7 @@ const PATIENCE_MS = ENV_TIMEOUT_MS + 200;
 const MOST_NAMED = 20;
 
 export function createOwnerBackfill(dataRoot: string, environments: EnvironmentClient): OwnerBackfill {
-  let finishedAt = 0;
+  let finishedAt = Number.NEGATIVE_INFINITY;
   let current: Promise<BackfillResult | null> | null = null;
 
   async function run({ dryRun = false } = {}): Promise<BackfillResult> {
@@ -67,14 +67,14 @@ export function createOwnerBackfill(dataRoot: string, environments: EnvironmentC
       }
       if (counts.changed.length < MOST_NAMED) counts.changed.push({ envId, appId: app.appId, ownerId });
     }
-    finishedAt = Date.now();
+    finishedAt = performance.now();
     return { ok: true, ...counts };
   }
 
   return {
     run,
     async runByTheWay() {
-      if (Date.now() - finishedAt < BACKFILL_THROTTLE_MS) return null;
+      if (performance.now() - finishedAt < BACKFILL_THROTTLE_MS) return null;
       current ??= run()
         .catch((error) => {
           console.warn(`[market] 环境 owner 回填失败（不影响读）: ${describeError(error)}`);

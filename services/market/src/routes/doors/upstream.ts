@@ -75,7 +75,7 @@ export async function relayWhole(
   request: { body: Buffer; headers: Record<string, string>; limitMs: number },
 ) {
   const { body, headers, limitMs } = request;
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   try {
     const reply = await forwardRequest(req, res, new URL(target.base + path), {
       pass: [],
@@ -83,7 +83,7 @@ export async function relayWhole(
       body,
       timeoutMs: limitMs,
     });
-    const last = setTimeout(() => reply.destroy(new Error('timeout')), startedAt + limitMs - Date.now());
+    const last = setTimeout(() => reply.destroy(new Error('timeout')), startedAt + limitMs - performance.now());
     const content = await buffer(reply).finally(() => clearTimeout(last));
     return { status: reply.statusCode ?? 502, type: reply.headers['content-type'], body: content };
   } catch (error) {
