@@ -32,13 +32,13 @@ test('file tools stay in the workspace unless the turn has full access', notOnWi
 });
 
 test('the client keeps its own folders closed, also in a workspace around them', notOnWindows, async (t) => {
-  const { run, workspace } = await agentBench(t);
+  const { model, run, workspace } = await agentBench(t);
   const place = (...parts: string[]) => path.join(workspace, 'client', ...parts);
   for (const folder of ['var/tmp', 'var/approvals', 'notes']) fs.mkdirSync(place(folder), { recursive: true });
-  for (const file of ['var/approvals/a.json', '.env']) fs.writeFileSync(place(file), 'pending');
+  for (const file of ['var/approvals/a.json', '.env', '.npmrc']) fs.writeFileSync(place(file), 'pending');
   fs.symlinkSync(place('var'), path.join(workspace, 'link'));
   const env = {
-    DAVUDOV_CLOSED_FOLDERS: ['var', 'config', '.env'].map((name) => place(name)).join(path.delimiter),
+    DAVUDOV_CLOSED_FOLDERS: ['var', 'config', '*'].map((name) => place(name)).join(path.delimiter),
     DAVUDOV_TMP: place('var/tmp'),
   };
   const ledger = 'client/var/approvals/a.json';
@@ -67,9 +67,11 @@ test('the client keeps its own folders closed, also in a workspace around them',
     ],
   );
   assert.equal(fs.readFileSync(place('var/approvals/a.json'), 'utf8'), 'pending');
+  assert.match(JSON.stringify(model.requests[0]!.body.system), /不能运行脚本/, 'the model can say why');
   const free = await run(script, { env: { ...env, DSH_PERMISSION_MODE: 'danger-full-access' } });
   assert.equal(free.results[0], `completed: 已修改 ${ledger}`);
-  const within = await run(script, { env: { ...env, DAVUDOV_CLOSED_FOLDERS: path.dirname(workspace) } });
+  const around = ['.', '*'].map((name) => path.join(workspace, '..', name)).join(path.delimiter);
+  const within = await run(script, { env: { ...env, DAVUDOV_CLOSED_FOLDERS: around } });
   assert.equal(within.results[1], 'completed: approved', 'a workspace in a closed folder is open');
 });
 

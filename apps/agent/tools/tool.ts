@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { isInside, realPath, resolveInside } from '#common/paths';
+import { isInClosed } from '#contracts/agent-runtime';
 import type { ToolDescription } from '../model/question.ts';
 
 export type ToolInput = Record<string, unknown>;
@@ -48,7 +49,7 @@ export function required(input: ToolInput, name: string): string {
 export interface Workspace {
   folder: string;
   free: boolean;
-  /** Folders in it that are none of the agent's business: the program's own, with its keys, approvals and records. */
+  /** Places in it that are none of the agent's business: the program's own, with its keys, and what the system runs. */
   closed: string[];
   /** The agent's own folder for temporary files. It may lie in a closed one. */
   temporary: string;
@@ -57,7 +58,7 @@ export interface Workspace {
 export function locate(workspace: Workspace, name: string): string {
   const file = workspace.free ? path.resolve(workspace.folder, name) : resolveInside(workspace.folder, name);
   if (!file) throw new Error(`${name} 在工作区之外，当前权限只能访问工作区内的文件`);
-  if (isClosed(workspace, file)) throw new Error(`${name} 是客户端自己的文件，当前权限不能访问`);
+  if (isClosed(workspace, file)) throw new Error(`${name} 是系统或客户端自己的文件，当前权限不能访问`);
   return file;
 }
 
@@ -74,5 +75,5 @@ export function isClosed({ free, closed, temporary }: Workspace, file: string): 
   if (free || closed.length === 0) return false;
   const real = realPath(file);
   if (real === null) return true;
-  return closed.some((folder) => isInside(folder, real)) && !(temporary && isInside(temporary, real));
+  return closed.some((place) => isInClosed(place, real)) && !(temporary && isInside(temporary, real));
 }

@@ -15,6 +15,7 @@ import type { Tool, Toolbox, Workspace } from './tool.ts';
 /** The tools that a profile switches on, for the folder that this process runs in. */
 export async function openToolbox(profile: Profile, servers: StartedServer[]): Promise<Toolbox> {
   const workspace = workspaceHere();
+  const { tools: others, failures, close } = await toolsOfServers(servers, workspace);
   const tools: Tool[] = [];
   if (rowConfig(profile, 'tool-files', {})) {
     tools.push(...[readTool, writeTool, editTool, listTool, searchTool].map((toolFor) => toolFor(workspace)));
@@ -24,16 +25,17 @@ export async function openToolbox(profile: Profile, servers: StartedServer[]): P
   const sandbox = rowConfig(profile, `${shell}-sandbox`, { timeoutMs: 60_000 });
   if (sandbox && rowConfig(profile, `tool-${shell}`, {})) {
     if (workspace.free) tools.push(terminalTool(workspace.folder, sandbox.timeoutMs));
-    else if (canConfine(workspace)) tools.push(scriptTool(workspace.folder, sandbox.timeoutMs));
+    else if (workspace.closed.length) failures.push(NO_SCRIPTS);
+    else if (CAN_CONFINE) tools.push(scriptTool(workspace.folder, sandbox.timeoutMs));
   }
-  const { tools: others, ...rest } = await toolsOfServers(servers, workspace);
-  return { ...rest, tools: [...tools, ...others] };
+  return { tools: [...tools, ...others], failures, close };
 }
 
-/** What a script may reach has no exceptions. An older interpreter would let it use the network. */
-function canConfine({ closed }: Workspace): boolean {
-  return closed.length === 0 && process.allowedNodeEnvironmentFlags.has('--allow-net');
-}
+/** What a script may reach has no exceptions. */
+const NO_SCRIPTS =
+  'script（工作区里有系统或客户端自己的文件夹，所以不能运行脚本；用户可以在设置里把工作区换成一个普通文件夹）';
+/** An older interpreter would let a script use the network. */
+const CAN_CONFINE = process.allowedNodeEnvironmentFlags.has('--allow-net');
 
 function workspaceHere(): Workspace {
   const { DSH_PERMISSION_MODE, DAVUDOV_CLOSED_FOLDERS = '', DAVUDOV_TMP = '' } = process.env;

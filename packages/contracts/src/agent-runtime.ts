@@ -1,3 +1,6 @@
+import path from 'node:path';
+import { isInside } from '#common/paths';
+
 /** One line that an agent runtime writes on standard output with `--json`. Readers skip every other `type`. */
 export type AgentLine =
   | { type: 'session'; sessionId: string }
@@ -12,8 +15,20 @@ export type AgentLine =
 export interface AgentEnvironment {
   /** `none`: the turn may only talk. */
   DAVUDOV_AGENT_TOOLS: 'all' | 'none';
-  /** Folders that no tool may reach, wherever the workspace lies; separated like those in `PATH`. */
+  /**
+   * Files and folders that no tool may reach, wherever the workspace lies; separated like those in `PATH`. `*` at the end
+   * stands for all in a folder that is hidden, or that a terminal there would run by its name alone.
+   */
   DAVUDOV_CLOSED_FOLDERS: string;
+}
+
+const HIDDEN_OR_RUN = process.platform === 'win32' ? /^\.|\.(com|exe|bat|cmd|vb[se]|jse?|ws[fh]|msc)$/i : /^\./;
+
+/** Whether a file lies in one of the places that `DAVUDOV_CLOSED_FOLDERS` names. */
+export function isInClosed(place: string, file: string): boolean {
+  if (path.basename(place) !== '*') return isInside(place, file);
+  const folder = path.dirname(place);
+  return isInside(folder, file) && HIDDEN_OR_RUN.test(path.relative(folder, file).split(path.sep)[0]!);
 }
 
 /**

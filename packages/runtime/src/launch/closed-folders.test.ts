@@ -4,7 +4,8 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
-import { codeRoot, isInside } from '#common';
+import { codeRoot } from '#common';
+import { isInClosed } from '#contracts/agent-runtime';
 import { modelScript, startModel } from '#tests/doubles/model';
 import { needs, tempDir } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
@@ -21,7 +22,7 @@ test('the agent changes nothing that the client starts with, though it works in 
   for (const name of ['package.json', 'apps/web/pages/a.ts', '.env']) write(name, '{}');
   const closed = [
     ...['package.json', 'apps/web/pages/a.ts', '.env', '.npmrc', '.git/config', 'keys/sign.pem', 'binding.gyp'],
-    ...['npm.cmd', 'node.js'],
+    ...(process.platform === 'win32' ? ['npm.cmd', 'NODE.JS'] : []),
     ...['connectors/pump/index.ts', 'apps/package.json', 'apps/node_modules/yaml/index.js', 'var/approvals/a.json'],
   ];
   const open = ['apps/pump/index.html', 'apps/pump/package.json', 'uploads/pump.csv', '详细回答/a.md', 'web/a.md'];
@@ -34,16 +35,21 @@ test('the agent changes nothing that the client starts with, though it works in 
   assert.deepEqual(written, open);
 });
 
-test('nor what runs when the user signs in, though it works in the home folder', (t) => {
+test('nor what the system runs, though it works in the home folder', (t) => {
   const home = tempDir(t);
-  fs.mkdirSync(path.join(home, '.mozilla'));
   t.mock.method(os, 'homedir', () => home);
-  const isClosed = (name: string) => closedFolders().some((place) => isInside(place, path.join(home, name)));
-  const closed = [
-    ...['.profile', '.bash_aliases', '.config/autostart/a.desktop', '.ssh/authorized_keys', '.mozilla/cookies'],
-    'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup/a.cmd',
-  ];
-  assert.deepEqual([...closed, 'notes.md', 'work/a.csv'].filter(isClosed), closed);
+  const isClosed = (name: string) => closedFolders().some((place) => isInClosed(place, path.join(home, name)));
+  const ofSystem = {
+    win32: [
+      'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup/a.cmd',
+      ...['Documents/WindowsPowerShell/profile.ps1', 'ipconfig.bat'],
+    ],
+    linux: ['bin/backup', 'snap/firefox/common/.mozilla/cookies'],
+  }[process.platform as string];
+  const closed = ['.profile', '.config/autostart/a.desktop', '.ssh/authorized_keys', ...(ofSystem ?? [])];
+  const open = ['notes.md', 'Documents/a.csv', 'work/.env', 'work/bin/a.js', 'work/run.cmd'];
+  assert.deepEqual([...closed, ...open].filter(isClosed), closed);
+  assert.ok(closedFolders().join().length < 10_000, 'a variable takes no more than 32,767 letters on Windows');
 });
 
 test('all that comes with the client is closed', needs('git'), (t) => {
@@ -53,6 +59,8 @@ test('all that comes with the client is closed', needs('git'), (t) => {
     encoding: 'utf8',
   }).split('\0');
   const closed = closedFolders();
-  const open = delivered.filter((name) => name && !closed.some((place) => isInside(place, path.join(codeRoot, name))));
+  const open = delivered.filter(
+    (name) => name && !closed.some((place) => isInClosed(place, path.join(codeRoot, name))),
+  );
   assert.deepEqual(open, []);
 });
