@@ -145,7 +145,7 @@ test('pages reach the desk through their window, and only from its top', async (
   await app.evaluate(`document.body.innerHTML = '<iframe></iframe><iframe sandbox="allow-scripts" srcdoc="app">'`);
   const inner = await until('the frames in the app', () => {
     const frames = app.childFrames();
-    return frames.some((one) => one.url() === 'about:srcdoc') && frames;
+    return frames.some((one) => one.url() === 'about:srcdoc') ? frames : null;
   });
   for (const frame of [page, app, ...inner]) {
     assert.equal(await frame.evaluate('typeof RTCPeerConnection'), 'undefined', `${frame.url()} calls others`);
