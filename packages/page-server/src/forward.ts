@@ -63,10 +63,10 @@ export function forwardTo(upstream: Upstream) {
         'x-user-email': null, // the gateway says who is signed in, never a page
         ...(byUser && (await credentialsOf(upstream))),
       },
-      addBack: (own) => {
-        if (isMarket) return withOwner(req, own, target);
-        return target.pathname.startsWith('/env/apps/') ? FROM_AN_APP : {};
-      },
+      addBack: (own) => ({
+        ...withOwner(req, own, target, byUser && isMarket),
+        ...(target.pathname.startsWith('/env/apps/') && FROM_AN_APP),
+      }),
       holdBack: byUser ? [] : ['set-cookie'], // no website signs the user in as somebody else
       agent: agents[target.protocol as keyof typeof agents],
       timeoutMs: isEnvironmentWork(req.method, target.pathname) ? ENVIRONMENT_WORK_MS.client : SILENCE_MS,

@@ -36,11 +36,18 @@ export function othersCookies(req: Asked, market: URL): string[] {
   return owner && owner !== ownerOf(market) ? MARKET_COOKIES : [OWNER];
 }
 
-/** Marks the sign-ins that `market` has just given. Those that are left of another one end: the mark stands for all. */
-export function withOwner(req: Asked, { 'set-cookie': given }: IncomingHttpHeaders, market: URL): OutgoingHttpHeaders {
-  const names = given?.map((cookie) => cookie.split('=')[0]!) ?? [];
-  if (!names.some((name) => MARKET_COOKIES.includes(name))) return {};
-  const left = othersCookies(req, market).filter((name) => name !== OWNER && !names.includes(name));
-  const mark = writeCookie(OWNER, ownerOf(market), { maxAge: WEEK_S });
-  return { 'set-cookie': [...given!, ...left.map((name) => clearCookie(name)), mark] };
+/**
+ * Marks the sign-ins that a service has just given; `shown`: or has just seen, from before there were marks. Those that are
+ * left of another one end: the mark stands for all.
+ */
+export function withOwner(req: Asked, reply: IncomingHttpHeaders, service: URL, shown: boolean): OutgoingHttpHeaders {
+  const given = reply['set-cookie'] ?? [];
+  const names = given.map((cookie) => cookie.split('=')[0]!);
+  const held = [...parseCookies(req).keys()];
+  const isSignIn = (name: string) => MARKET_COOKIES.includes(name);
+  const isOlder = shown && held.some(isSignIn) && !held.includes(OWNER);
+  if (!isOlder && !names.some(isSignIn)) return {};
+  const left = othersCookies(req, service).filter((name) => name !== OWNER && !names.includes(name));
+  const mark = writeCookie(OWNER, ownerOf(service), { maxAge: WEEK_S });
+  return { 'set-cookie': [...given, ...left.map((name) => clearCookie(name)), mark] };
 }

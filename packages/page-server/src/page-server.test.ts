@@ -256,27 +256,28 @@ test('a sign-in goes to the market that gave it, whichever project the client wo
       res.writeHead(200, given ? { 'set-cookie': `${given}=${name}; Path=/` } : {}).end('{}');
     });
   const [first, second] = [await market('first'), await market('second')];
-  const base = await pageServer(t, { MARKET_BASE: first });
-  const held = new Map<string, string>();
-  const visit = async (asked = '') => {
+  const base = await pageServer(t);
+  const held = new Map([['qz_user', 'of an older client']]);
+  const visit = async (market: string, asked = '/market/api/v1/') => {
+    setEnv(t, { MARKET_BASE: market, DATA_BASE: market });
     const cookie = [...held].map((pair) => pair.join('=')).join('; ');
-    const reply = await fetch(`${base}/market/api/v1/${asked}`, { headers: { cookie } });
+    const reply = await fetch(base + asked, { headers: { cookie } });
     for (const text of reply.headers.getSetCookie()) {
       const [, name, value] = /^(\w+)=([^;]*)/.exec(text)!;
       if (text.includes('Max-Age=0')) held.delete(name!);
       else held.set(name!, value!);
     }
+    return told.pop();
   };
-  await visit('qz_user');
-  await visit('qz_dev');
-  setEnv(t, { MARKET_BASE: second });
-  await visit();
-  setEnv(t, { MARKET_BASE: first });
-  await visit();
-  setEnv(t, { MARKET_BASE: second });
-  await visit('qz_user');
-  await visit();
-  assert.deepEqual(told, ['', 'qz_user=first', '', 'qz_user=first; qz_dev=first', '', 'qz_user=second']);
+  assert.equal(await visit(first), 'qz_user=of an older client');
+  assert.equal(await visit(second), '');
+  await visit(first, '/market/user/?qz_user');
+  await visit(first, '/market/api/v1/dev/sso?qz_dev');
+  assert.equal(await visit(second), '');
+  assert.equal(await visit(first), 'qz_user=first; qz_dev=first');
+  await visit(second, '/data/admin/login?qz_user');
+  assert.equal(await visit(first), '');
+  assert.equal(await visit(second), 'qz_user=second');
 });
 
 test('an old copy of the market stands in while it is away, for an hour', async (t) => {
