@@ -135,6 +135,13 @@ test('a child that cannot be started is reported, never thrown', needs('sh'), as
   assert.match((await runChild('true', ['x'.repeat(1 << 20)])).error, /E2BIG/);
 });
 
+const onWindows = { skip: process.platform !== 'win32' && 'only Windows would look there' };
+test('a program is never looked for in the folder where it is to run', onWindows, async (t) => {
+  const cwd = tempDir(t);
+  fs.copyFileSync(process.execPath, path.join(cwd, 'taskkill-too.exe'));
+  assert.match((await runChild('taskkill-too', ['--version'], { cwd })).error, /ENOENT/);
+});
+
 test('what a child started is ended with it, even when the child is gone already', needs('sh'), async () => {
   const child = spawn('sh', ['-c', 'sleep 60 &'], { detached: true });
   await once(child, 'exit');
