@@ -114,8 +114,12 @@ export interface ReviewEnvRecord {
   envId?: string;
   error?: string;
   detail?: string;
+  /** How often whoever should have run it went away meanwhile, which says nothing about the version. */
+  brokenOff?: number;
   /** Why the environment is empty: not every version is made to run in one. */
   skipped?: string;
+  /** The version is decided, so that its environment has to go. */
+  isOver?: true;
   /** After the decision. */
   cleanedAt?: string;
   cleanupError?: string;

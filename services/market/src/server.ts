@@ -2,6 +2,7 @@ import path from 'node:path';
 import { describeError, keepFileLock } from '#common';
 import { runService } from '#server';
 import { originWarning } from './apps/delivery/origin.ts';
+import { keepUpReviewEnvs } from './apps/staging/keep-up.ts';
 import { createMarket } from './service.ts';
 import { readSettings, SERVICE, VERSION } from './settings.ts';
 import { ensureRoot } from './store.ts';
@@ -23,6 +24,7 @@ console.log(`[market] ${SERVICE} v${VERSION} 环境=${settings.environmentId} �
 console.log(`[market] 数据目录 ${dataRoot}`);
 const warning = originWarning(settings);
 if (warning) console.warn(`[market] ${warning}`);
+void keepUpReviewEnvs(market.parts);
 
 async function seedAccounts(): Promise<void> {
   const { ops, admin } = settings;

@@ -13,7 +13,7 @@ export const reviewEnvKeep = () => process.env.MARKET_REVIEW_ENV_KEEP === '1';
 /** Where reviewers look at them. */
 export const reviewConsoleUrl = ({ publicBase }: Pick<Settings, 'publicBase'>) => `${publicBase}/env/admin/#/env`;
 
-const FIND_MS = 5000;
+export const FIND_MS = 5000;
 const STATUS_MS = 3000;
 
 /** The review environment of an app, null when there is none, or why nobody knows. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
 import { API, admin } from '#tests/market/market';
+import { slowApp } from '#tests/market/people';
 import { startReviews } from '#tests/market/reviews';
 import { until } from '#tests/support';
 import { readAudit } from '../../audit.ts';
@@ -78,6 +79,7 @@ test('a review goes on whatever becomes of its environment', async (t) => {
     ok: false,
     error: 'env_unreachable',
     detail: 'env_unreachable',
+    brokenOff: 1,
   });
   assert.equal((await market.get(ENV, admin)).body.error, 'env_unreachable');
   assert.equal((await review('approve')).status, 200);
@@ -92,4 +94,29 @@ test('a review goes on whatever becomes of its environment', async (t) => {
   ] as const) {
     assert.equal((await alone.get(path, who)).status, status);
   }
+});
+
+test('whoever is killed meanwhile, each review gets its environment, and none stays behind', async (t) => {
+  const { market, environments, upload, submit, review, stored } = await startReviews(t);
+  const vms = async (): Promise<PublicVm[]> => (await environments.ask('GET', '/env/vms')).body.data.vms;
+  const isReady = (version: string) =>
+    until(`the environment of ${version}`, async () => {
+      const [vm, ...others] = await vms().catch(() => []);
+      assert.deepEqual(others, []);
+      return (await stored(version))?.reviewEnv?.ok && vm?.appVersion === version && vm;
+    });
+  const slow = await slowApp(t);
+  const files = { 'index.mjs': `import http from 'node:http';
+    ${slow.code}
+    http.createServer((req, res) => res.end()).listen(process.env.PORT, process.env.HOST);` };
+  await upload({}, files);
+  await upload({ version: '1.1.0' }, files);
+  await submit('1.0.0');
+  await slow.begun();
+  await submit('1.1.0');
+  await market.kill();
+  slow.go();
+  await market.restart();
+  await isReady('1.1.0');
+  assert.equal((await stored())?.reviewEnv, undefined, 'its place is taken');
 });

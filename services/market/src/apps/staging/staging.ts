@@ -1,11 +1,12 @@
-import { describeError, serial } from '#common';
-import { createVm, deleteVm, MADE_FOR_REVIEW } from '#contracts/environments';
+import { asList, describeError, recordsIn, serial, textOf } from '#common';
+import { createVm, deleteVm, type HostView, listHosts, MADE_FOR_REVIEW } from '#contracts/environments';
 import type { ReviewEnvRecord } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
 import type { Deployment } from '../release/deployment.ts';
-import { findReviewEnv, reviewEnvKeep, reviewEnvNameOf } from './review-environments.ts';
+import { owedTo, timesBrokenOff } from './owed.ts';
+import { FIND_MS, findReviewEnv, reviewEnvKeep, reviewEnvNameOf } from './review-environments.ts';
 
 /** The environment of each app in which reviewers try its versions out. Nothing here ever holds up a review. */
 export interface Staging {
@@ -17,11 +18,20 @@ export interface Staging {
   ): Promise<ReviewEnvRecord | null>;
   /** Removes it after the decision. Never fails. */
   cleanupReviewEnv(appId: string, version: string): Promise<void>;
+  /** Does what is still owed to an app's reviews. False while whoever runs environments is away. Never fails. */
+  catchUp(appId: string): Promise<boolean>;
 }
 
 const SIZE = { cpu: 1, memMB: 512, diskGB: 10 };
 
 type Outcome = Omit<ReviewEnvRecord, 'version' | 'at'>;
+
+/** With these nobody has looked at the version yet. */
+const AWAY = ['env_unreachable', 'driver_unavailable'];
+
+function failure(error: string, more: Partial<Outcome> = {}): Outcome {
+  return { ok: false, error, ...(AWAY.includes(error) && { brokenOff: 1 }), ...more };
+}
 
 export function createStaging(
   { dataRoot }: Pick<Settings, 'dataRoot'>,
@@ -32,25 +42,28 @@ export function createStaging(
   const inTurn = <T>(appId: string, work: () => Promise<T>) => serial(`staging:${appId}`, work);
 
   async function ensureReviewEnv(appId: string, version: string, force: boolean): Promise<Outcome> {
-    if (!environments.configured) return { ok: false, error: 'env_not_configured' };
+    if (!environments.configured) return failure('env_not_configured');
     const meta = await readMeta(dataRoot, appId, version);
-    if (!meta) return { ok: false, error: 'version_not_found' };
+    if (!meta) return failure('version_not_found');
     const found = await findReviewEnv(environments, appId);
-    if (!found.ok) return { ok: false, error: 'env_unreachable', detail: found.error };
+    if (!found.ok) return failure('env_unreachable', { detail: found.error });
     let envId = found.vm?.id;
     if (envId && force) {
       const fault = await remove(envId);
-      if (fault) return { ok: false, envId, error: fault };
+      if (fault) return failure(fault, { envId });
       envId = undefined;
     }
     if (!envId) {
       const made = await create(appId);
-      if (!made.envId) return { ok: false, error: made.error };
+      if (!made.envId) return failure(made.error);
       envId = made.envId;
     }
-    const { ok, skipped, reason, message } = await deployment.deployToEnv(envId, appId, version, meta, MADE_FOR_REVIEW);
+    const result = await deployment.deployToEnv(envId, appId, version, meta, MADE_FOR_REVIEW);
+    const { ok, skipped, reason, message, steps } = result;
     if (skipped) return { ok: true, envId, skipped: reason || 'artifact_skipped' };
-    return ok ? { ok, envId } : { ok: false, envId, error: reason || message || 'deploy_failed' };
+    if (ok) return { ok, envId };
+    const lostItsHost = recordsIn(steps).some(({ error }) => /^agent_(offline|restarted)\b/.test(textOf(error)));
+    return failure(reason || message || 'deploy_failed', { envId, ...(lostItsHost && { brokenOff: 1 }) });
   }
 
   async function create(appId: string): Promise<{ envId?: string; error: string }> {
@@ -69,6 +82,25 @@ export function createStaging(
     return status > 0 && reason === 'env_unreachable' ? `env_delete_${status}` : reason; // it answered, but not why
   }
 
+  /** `timesBefore`: how often that has broken off. */
+  async function prepare(appId: string, version: string, at: string, { force = false, timesBefore = 0 } = {}) {
+    const outcome = await ensureReviewEnv(appId, version, force);
+    if (outcome.brokenOff) outcome.brokenOff += timesBefore;
+    const reviewEnv = { version, at, ...outcome };
+    await record(appId, version, reviewEnv);
+    return reviewEnv;
+  }
+
+  /** Whether those are there who run the app's environment, or are to make one. */
+  async function isServed(appId: string): Promise<boolean> {
+    const found = await findReviewEnv(environments, appId);
+    const { data } = await environments.read(listHosts, {}, null, FIND_MS);
+    if (!found.ok || !data) return false;
+    return asList<HostView>(data.hosts).every(
+      ({ id, online, adapter }) => adapter?.available !== false && (online || id !== found.vm?.hostId),
+    );
+  }
+
   async function record(appId: string, version: string, reviewEnv: ReviewEnvRecord): Promise<void> {
     await serializeMetaWrite(appId, version, () => updateMeta(dataRoot, appId, version, { reviewEnv })).catch(() => {});
   }
@@ -82,14 +114,10 @@ export function createStaging(
   }
 
   return {
-    async startReviewEnvPreparation(appId, version, { force = false } = {}) {
+    async startReviewEnvPreparation(appId, version, options) {
       const at = new Date().toISOString();
       try {
-        return await inTurn(appId, async () => {
-          const reviewEnv = { version, at, ...(await ensureReviewEnv(appId, version, force)) };
-          await record(appId, version, reviewEnv);
-          return reviewEnv;
-        });
+        return await inTurn(appId, () => prepare(appId, version, at, options));
       } catch (error) {
         console.warn(`[market] 审核环境准备失败（不影响送审/审核）: ${describeError(error)}`);
         return null;
@@ -98,6 +126,22 @@ export function createStaging(
     cleanupReviewEnv: (appId, version) =>
       inTurn(appId, () => cleanUp(appId, version)).catch((error) => {
         console.warn(`[market] 审核环境回收失败（不影响审核结果）: ${describeError(error)}`);
+      }),
+    catchUp: (appId) =>
+      inTurn(appId, async () => {
+        const { toPrepare, toRemove } = owedTo(dataRoot, appId);
+        if (!toPrepare && toRemove.length === 0) return true;
+        if (!(await isServed(appId))) return false;
+        for (const { version } of toRemove) await cleanUp(appId, version);
+        if (!toPrepare) return true;
+        const { version } = toPrepare;
+        const timesBefore = timesBrokenOff(toPrepare);
+        const { ok } = await prepare(appId, version, new Date().toISOString(), { timesBefore });
+        console.log(`[market] 补建审核环境 ${appId}@${version}：${ok ? '已就绪' : '未成功'}`);
+        return true;
+      }).catch((error) => {
+        console.warn(`[market] 审核环境补建失败（不影响送审/审核）: ${describeError(error)}`);
+        return false;
       }),
   };
 }

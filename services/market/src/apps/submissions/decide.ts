@@ -12,6 +12,7 @@ import type { Deployment } from '../release/deployment.ts';
 import type { DataKeyChecks } from '../review/data-keys.ts';
 import { signIfNeeded } from '../signing/co-signing.ts';
 import type { Signing } from '../signing/signing.ts';
+import { withoutEnvironment } from '../staging/owed.ts';
 import type { Staging } from '../staging/staging.ts';
 import { type Acknowledgements, applyAcks, parseAck } from './acknowledgements.ts';
 import { moveVersion, statusOf } from './move.ts';
@@ -68,7 +69,7 @@ export async function decideVersion(parts: Needed, reviewer: ReviewerIdentity, a
   const decided = await moveVersion(dataRoot, meta, approves ? 'published' : 'dev', record, (current) => {
     requireInReview(current); // the gates took their time, and somebody else may have decided
     requireSame(current, meta);
-    return { publishedAt: approves ? record.at : (current.publishedAt ?? null) };
+    return { publishedAt: approves ? record.at : (current.publishedAt ?? null), ...withoutEnvironment(current) };
   });
   console.log(`[market] ${approves ? '发布' : '驳回'} ${appId}@${version} → ${decided.status}`);
   note(dataRoot, decided, record, evidence);

@@ -1,0 +1,42 @@
+import { newestFirst } from '#common';
+import type { VersionMeta } from '#contracts/market-apps';
+import { readRecords } from '../store/records.ts';
+import { reviewEnvKeep } from './review-environments.ts';
+
+/** So often at most is a version prepared: it may be its own doing that whoever runs it goes away. */
+const MOST_TRIES = 5;
+
+/**
+ * What an app's reviews still lack, because this process or whoever runs environments was away: an environment for the
+ * version submitted last, or, when none waits for its review, the removal of those that are over.
+ */
+export function owedTo(dataRoot: string, appId: string): { toPrepare: VersionMeta | null; toRemove: VersionMeta[] } {
+  const metas = readRecords(dataRoot, appId);
+  const [last] = metas.filter(({ status }) => status === 'review').sort(newestFirst(submittedAt));
+  if (last) return { toPrepare: lacksEnvironment(last) ? last : null, toRemove: [] };
+  const isLeft = ({ reviewEnv }: VersionMeta) => reviewEnv?.isOver && !reviewEnv.cleanedAt && !reviewEnv.cleanupError;
+  return { toPrepare: null, toRemove: metas.filter(isLeft) };
+}
+
+/** How often the preparation for this submission has broken off so far. */
+export function timesBrokenOff(meta: VersionMeta): number {
+  return isOfThisSubmission(meta) ? (meta.reviewEnv?.brokenOff ?? 0) : 0;
+}
+
+/** What a decision writes down with itself, so that the environment goes even if this process ends first. */
+export function withoutEnvironment({ reviewEnv }: VersionMeta): Pick<VersionMeta, 'reviewEnv'> {
+  return reviewEnv?.envId && !reviewEnvKeep() ? { reviewEnv: { ...reviewEnv, isOver: true } } : {};
+}
+
+function lacksEnvironment(meta: VersionMeta): boolean {
+  const times = timesBrokenOff(meta);
+  return !isOfThisSubmission(meta) || (times > 0 && times < MOST_TRIES);
+}
+
+function isOfThisSubmission(meta: VersionMeta): boolean {
+  return meta.reviewEnv !== undefined && meta.reviewEnv.at >= submittedAt(meta);
+}
+
+function submittedAt({ reviews = [] }: VersionMeta): string {
+  return reviews.findLast(({ action }) => action === 'submit')?.at ?? '';
+}
