@@ -17,7 +17,10 @@ const OWN = [
 ];
 
 /** What runs when the user signs in, opens a terminal or starts a program, and where programs keep their settings. */
-const AT_HOME = ['*', 'node_modules', ...ofSystem()];
+const AT_HOME = [
+  ...['*', 'node_modules', ...ofSystem()],
+  ...['.config', '.local', '.ssh', '.davudov', '.dsh'], // these stay closed when they are the workspace themselves
+];
 
 function ofSystem(): string[] {
   if (process.platform === 'darwin') return ['Library', 'bin'];
@@ -37,6 +40,6 @@ export function closedFolders(): string[] {
   return [
     ...[...new Set([installRoot(), codeRoot])].flatMap((root) => OWN.map((name) => path.join(root, name))),
     ...[agentHome(), userDataRoot()],
-    ...['.davudov', '.dsh', ...AT_HOME].map((name) => path.join(home, name)),
+    ...AT_HOME.map((name) => path.join(home, name)),
   ];
 }
