@@ -18,7 +18,7 @@ if (at < 0 || !fs.existsSync(script)) {
 args[at] = script;
 
 const network = { ...process.env, ...networkSettings(process.env) };
-const runtime = await ensurePackages({
+const runtime = ensurePackages({
   env: network,
   forTests: /^scripts[\\/](test\.ts|check\.ts|ci[\\/])/.test(path.relative(root, script)),
 });

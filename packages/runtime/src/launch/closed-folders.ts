@@ -6,7 +6,7 @@ import { agentHome, userDataRoot } from '#profile';
 /** What stands in the client's folder: its data, and all that comes with it, which runs or is read at the next start. */
 const OWN = [
   '*', // settings of programs, npm's among them, and what a terminal would take for the npm that starts the client
-  ...['config', 'var', 'keys', 'dsh-home', 'dsh', 'runtime', 'node_modules', 'node_modules.earlier'],
+  ...['config', 'var', 'keys', 'dsh-home', 'dsh', 'runtime', 'node_modules', 'node_modules.next'],
   ...['connectors', 'docs', 'packages', 'packaging', 'plugins', 'scripts', 'services', 'templates', 'tests', 'tools'],
   ...['ARCHITECTURE.md', 'CHANGELOG.md', 'README.md', 'biome.json', 'modules.json', 'tsconfig.json', 'version.json'],
   ...['package.json', 'package-lock.json'],
