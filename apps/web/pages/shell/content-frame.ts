@@ -17,6 +17,13 @@ let toWrite = false;
 /** The frame had the focus. Keys pressed while its next page loads would be lost there, so it waits outside. */
 let toReturn = false;
 
+/** The page that the frame was told to leave. Until the next one has come, it goes on with its work. */
+let left: Document | null = null;
+
+export function isLeaving(): boolean {
+  return left !== null && left === documentOf($<HTMLIFrameElement>('frame'));
+}
+
 /** Replaces what the frame holds, so that the browser's way back leads out of the client, not to another view's page. */
 export function loadPage(address: string, name: string, write = false): void {
   shown = name;
@@ -28,6 +35,7 @@ export function loadPage(address: string, name: string, write = false): void {
     toReturn = true;
     frame.blur();
   }
+  left = documentOf(frame);
   frame.contentWindow?.location.replace(new URL(address, location.href));
 }
 

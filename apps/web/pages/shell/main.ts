@@ -8,7 +8,7 @@ import { openPalette } from './commands/palette.ts';
 import { bindShortcuts, hearCommandKeys } from './commands/shortcuts.ts';
 import { openShortcuts } from './commands/shortcuts-dialog.ts';
 import { initSysMenu } from './commands/sys-menu.ts';
-import { watchContentFrame } from './content-frame.ts';
+import { isLeaving, watchContentFrame } from './content-frame.ts';
 import { initEmbed, isEmbedded } from './embed.ts';
 import { maybeFirstRun } from './first-run.ts';
 import { go, onNavigate, openSession, setSession, shown, startNewChat, writeTitle } from './navigate.ts';
@@ -99,6 +99,7 @@ function startView(): View {
 function listenToPages(): void {
   onMessage('davudov:busy', ({ busy }) => setChatBusy(Boolean(busy)));
   onMessage('davudov:session', ({ id, title }) => {
+    if (isLeaving()) return; // new work must not be taken for the chat before it
     setSession(String(id ?? ''), String(title ?? ''));
     writeTitle();
     void renderSessions();
