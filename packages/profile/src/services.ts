@@ -105,7 +105,7 @@ export function saveServiceProfile(change: {
       data: {
         base: profile.data?.base ?? '',
         apiKey: profile.data?.apiKey ?? '',
-        ...(profile.data?.keyFromMarket !== undefined && { keyFromMarket: profile.data.keyFromMarket }),
+        keyFromMarket: profile.data?.keyFromMarket,
         adminToken: profile.data?.adminToken ?? '',
       },
       center: { base: profile.center?.base ?? '' },

@@ -119,7 +119,7 @@ function merge(given: Given, name: string, stored?: ServiceProfile): ServiceProf
     data: {
       base: baseOf(data.base, stored?.data.base),
       apiKey: textOf(data.apiKey) || (stored?.data.apiKey ?? ''),
-      ...(textOf(data.apiKey) ? { keyFromMarket: false } : { keyFromMarket: stored?.data.keyFromMarket }),
+      keyFromMarket: textOf(data.apiKey) ? false : stored?.data.keyFromMarket,
       adminToken: sentOr(data.adminToken, stored?.data.adminToken),
     },
     center: { base: baseOf(center.base, stored?.center.base) },
