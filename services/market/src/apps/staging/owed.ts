@@ -18,23 +18,14 @@ export function owedTo(dataRoot: string, appId: string): { toPrepare: VersionMet
   return { toPrepare: null, toRemove: metas.filter(isLeft) };
 }
 
-/** How often the preparation for this submission has broken off so far. */
-export function timesBrokenOff(meta: VersionMeta): number {
-  return isOfThisSubmission(meta) ? (meta.reviewEnv?.brokenOff ?? 0) : 0;
-}
-
 /** What a decision writes down with itself, so that the environment goes even if this process ends first. */
 export function withoutEnvironment({ reviewEnv }: VersionMeta): Pick<VersionMeta, 'reviewEnv'> {
   return reviewEnv?.envId && !reviewEnvKeep() ? { reviewEnv: { ...reviewEnv, isOver: true } } : {};
 }
 
-function lacksEnvironment(meta: VersionMeta): boolean {
-  const times = timesBrokenOff(meta);
-  return !isOfThisSubmission(meta) || (times > 0 && times < MOST_TRIES);
-}
-
-function isOfThisSubmission(meta: VersionMeta): boolean {
-  return meta.reviewEnv !== undefined && meta.reviewEnv.at >= submittedAt(meta);
+function lacksEnvironment({ reviewEnv }: VersionMeta): boolean {
+  if (!reviewEnv || reviewEnv.cleanedAt) return true; // that of an earlier submission
+  return reviewEnv.brokenOff !== undefined && reviewEnv.brokenOff < MOST_TRIES;
 }
 
 function submittedAt({ reviews = [] }: VersionMeta): string {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicVm } from '#contracts/environments';
+import { packApp, type TestEnvironments } from '#tests/environments';
 import { API, admin } from '#tests/market/market';
 import { slowApp } from '#tests/market/people';
 import { startReviews } from '#tests/market/reviews';
@@ -96,27 +97,62 @@ test('a review goes on whatever becomes of its environment', async (t) => {
   }
 });
 
-test('whoever is killed meanwhile, each review gets its environment, and none stays behind', async (t) => {
+const vmsOf = async ({ ask }: TestEnvironments): Promise<PublicVm[]> => (await ask('GET', '/env/vms')).body.data.vms;
+
+/** What lies in the package of a back end that runs `code` first. */
+const backEnd = (code: string) => ({
+  'index.mjs': `import http from 'node:http';
+    ${code}
+    http.createServer((req, res) => res.end()).listen(process.env.PORT, process.env.HOST);`,
+});
+
+test('a market that was killed prepares what it still owes a review, and removes what is over', async (t) => {
   const { market, environments, upload, submit, review, stored } = await startReviews(t);
-  const vms = async (): Promise<PublicVm[]> => (await environments.ask('GET', '/env/vms')).body.data.vms;
-  const isReady = (version: string) =>
-    until(`the environment of ${version}`, async () => {
-      const [vm, ...others] = await vms().catch(() => []);
-      assert.deepEqual(others, []);
-      return (await stored(version))?.reviewEnv?.ok && vm?.appVersion === version && vm;
-    });
   const slow = await slowApp(t);
-  const files = { 'index.mjs': `import http from 'node:http';
-    ${slow.code}
-    http.createServer((req, res) => res.end()).listen(process.env.PORT, process.env.HOST);` };
-  await upload({}, files);
-  await upload({ version: '1.1.0' }, files);
+  await upload({}, backEnd(slow.code));
+  await upload({ version: '1.1.0' });
   await submit('1.0.0');
   await slow.begun();
   await submit('1.1.0');
   await market.kill();
   slow.go();
+  const again = await market.restart();
+  await until('the environment', async () => (await stored('1.1.0'))?.reviewEnv?.ok);
+  assert.deepEqual(
+    (await vmsOf(environments)).map(({ appVersion }) => appVersion),
+    ['1.1.0'],
+  );
+  await review('reject', { comment: '用新的' });
+
+  const busy = await slowApp(t);
+  const other = await environments.create({ appId: 'pump' });
+  const artifact = packApp(t, '1.0.0', busy.code);
+  const release = environments.ask('POST', `/env/vms/${other.id}/release`, { version: '1.0.0', artifact });
+  await busy.begun();
+  await review('reject', { version: '1.1.0', comment: '再改' });
+  await again.kill();
+  busy.go();
+  await release;
+  assert.equal((await vmsOf(environments)).length, 2);
   await market.restart();
-  await isReady('1.1.0');
-  assert.equal((await stored())?.reviewEnv, undefined, 'its place is taken');
+  await until('the removal', async () => (await stored('1.1.0'))?.reviewEnv?.cleanedAt);
+  assert.deepEqual(
+    (await vmsOf(environments)).map(({ id }) => id),
+    [other.id],
+  );
+});
+
+test('a version gets its environment though the environment service was killed meanwhile', async (t) => {
+  const { market, environments, upload, submit, stored } = await startReviews(t);
+  const slow = await slowApp(t);
+  await upload({}, backEnd(slow.code));
+  await submit();
+  await slow.begun();
+  await environments.kill();
+  await until('the failure', async () => (await stored())?.reviewEnv);
+  assert.equal((await market.get(ENV, admin)).body.error, 'env_unreachable');
+  slow.go();
+  await environments.restart();
+  await until('the environment', async () => (await stored())?.reviewEnv?.ok);
+  assert.equal((await market.get(ENV, admin)).body.status, 'running');
 });

@@ -5,7 +5,7 @@ import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
 import type { Deployment } from '../release/deployment.ts';
-import { owedTo, timesBrokenOff } from './owed.ts';
+import { owedTo } from './owed.ts';
 import { FIND_MS, findReviewEnv, reviewEnvKeep, reviewEnvNameOf } from './review-environments.ts';
 
 /** The environment of each app in which reviewers try its versions out. Nothing here ever holds up a review. */
@@ -134,8 +134,8 @@ export function createStaging(
         if (!(await isServed(appId))) return false;
         for (const { version } of toRemove) await cleanUp(appId, version);
         if (!toPrepare) return true;
-        const { version } = toPrepare;
-        const timesBefore = timesBrokenOff(toPrepare);
+        const { version, reviewEnv } = toPrepare;
+        const timesBefore = reviewEnv?.brokenOff;
         const { ok } = await prepare(appId, version, new Date().toISOString(), { timesBefore });
         console.log(`[market] 补建审核环境 ${appId}@${version}：${ok ? '已就绪' : '未成功'}`);
         return true;

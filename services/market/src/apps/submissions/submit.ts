@@ -34,7 +34,8 @@ export async function submitVersion(
     if (!canTransition(from, 'review'))
       throw new Refusal('illegal_transition', `${from} 不能直接进入 review（合法：dev→review、offline→review）`);
     const { dataKeyId, dataKey } = current;
-    return dataKeyId && dataKey ? { dataKey: { ...dataKey, checkedAt: at } } : {};
+    const anew = { reviewEnv: undefined }; // it is prepared for each submission
+    return dataKeyId && dataKey ? { ...anew, dataKey: { ...dataKey, checkedAt: at } } : anew;
   });
   console.log(`[market] 送审 ${appId}@${version}`);
   const target = `app:${appId}@${version}`;
