@@ -75,26 +75,47 @@ test('what was being written comes back with its session; new work begins empty'
   assert.equal(await input.inputValue(), '', 'what was sent or deleted stays away');
 });
 
-test('a question that never reached the gateway is there after a reload, until it is asked again', async (t) => {
+test('what never reached the gateway is there after a reload, where it was asked, until it is asked again', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  for (const text of ['风机呢？', '水泵呢？']) {
+  const away = async (...texts: string[]) => {
+    await page.route('**/chat/stream', (route) => route.abort());
+    for (const text of texts) {
+      await say(page, text);
+      await questions(page).last().getByText(text, { exact: true }).waitFor();
+      await status(page).getByText('接回失败').waitFor();
+    }
+    await page.unroute('**/chat/stream');
+  };
+  const heard = async (text: string) => {
     await say(page, text);
-    await answers(page).getByText(text).waitFor();
-  }
-  await page.locator('#stop').waitFor({ state: 'hidden' });
-  await page.route('**/chat/stream', (route) => route.abort());
-  await say(page, '风机呢？');
-  await status(page).getByText('接回失败').waitFor();
-  await page.reload();
-  await page.getByText('以下 1 条为本地缓存').waitFor();
-  assert.deepEqual(await questions(page).allInnerTexts(), ['风机呢？', '水泵呢？', '风机呢？']);
-  await page.unroute('**/chat/stream');
-  await say(page, '风机呢？', '三台');
-  await answers(page).getByText('三台').waitFor();
-  await page.reload();
-  await answers(page).getByText('三台').waitFor();
-  assert.equal(await questions(page).count(), 3);
+    await answers(page).last().getByText(text).waitFor();
+    await page.locator('#stop').waitFor({ state: 'hidden' });
+  };
+  const reloaded = async (...texts: string[]) => {
+    await page.reload();
+    await page.locator('.history-divider').waitFor();
+    assert.deepEqual(await questions(page).allInnerTexts(), texts);
+  };
+  const askAgain = async (text: string) => {
+    await page.locator('.msg.user', { hasText: text }).locator('+ .msg.bot').getByText('重试这一条').click();
+    await answers(page).last().getByText(text).waitFor();
+    await page.locator('#stop').waitFor({ state: 'hidden' });
+  };
+
+  await away('水泵呢', '继续');
+  await reloaded('水泵呢', '继续'); // the chat has no session yet
+  await askAgain('继续');
+  await away('风机呢', '继续');
+  await heard('相机呢');
+  await reloaded('水泵呢', '继续', '风机呢', '继续', '相机呢');
+  await askAgain('风机呢');
+  assert.equal(
+    await page.getByText('重试这一条').count(),
+    2,
+    'what was asked again can’t be sent once more by mistake',
+  );
+  await reloaded('水泵呢', '继续', '继续', '相机呢', '风机呢');
 });
 
 test('a long answer leaves its state in sight and its reader alone', async (t) => {

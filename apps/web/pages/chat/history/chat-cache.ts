@@ -1,6 +1,7 @@
 import type { ArtifactRecord } from '#contracts/chat';
 import { store } from '#kit';
 import { sessionKey } from '../chat-state.ts';
+import type { SendPayload } from '../records.ts';
 
 /**
  * One message as the page said or heard it. The cache keeps what the gateway may never have stored, so that a question
@@ -13,6 +14,10 @@ export interface ChatCacheEntry {
   /** The answer is no more than why its turn failed. */
   failed?: boolean;
   arts?: CachedArtifact[];
+  /** Milliseconds since 1970. */
+  at?: number;
+  /** The question has not reached the gateway yet: it may have been away. */
+  unheard?: Pick<SendPayload, 'plan'>;
 }
 
 export type CachedArtifact = Pick<ArtifactRecord, 'id' | 'name' | 'relPath' | 'kind' | 'size' | 'source'>;
@@ -43,7 +48,7 @@ export function remember(
   text: string,
   meta = '',
   artifacts: CachedArtifact[] = [],
-  failed = false,
+  more: Pick<ChatCacheEntry, 'failed' | 'unheard'> = {},
 ): void {
   if (!text && artifacts.length === 0) return;
   const arts = artifacts.map(({ id, name, relPath, kind, size, source }) => ({
@@ -54,7 +59,19 @@ export function remember(
     size,
     source,
   }));
-  writeCache(undefined, [...readCache(), { role, text, meta, failed, ...(arts.length ? { arts } : {}) }]);
+  writeCache(undefined, [
+    ...readCache(),
+    { role, text, meta, failed: false, ...more, at: Date.now(), ...(arts.length ? { arts } : {}) },
+  ]);
+}
+
+/** The newest question has reached the gateway. */
+export function noteHeard(): void {
+  const entries = readCache();
+  const question = entries.findLast(({ role }) => role === 'user');
+  if (!question?.unheard) return;
+  delete question.unheard;
+  writeCache(undefined, entries);
 }
 
 /** The files of a session are forgotten: they must not come back from here. */

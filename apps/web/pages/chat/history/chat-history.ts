@@ -28,7 +28,7 @@ import { showChoices } from '../modes/chat-modes.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
 import type { HistoryRow, SendPayload } from '../records.ts';
 import { type ChatCacheEntry, readCache } from './chat-cache.ts';
-import { CUT_OFF, compared, mergeHistory } from './history-rows.ts';
+import { CUT_OFF, compared, mergeHistory, UNHEARD, withUnheard } from './history-rows.ts';
 
 const CACHED_QUESTIONS = 20;
 const SLICE_MS = 8;
@@ -45,7 +45,8 @@ export async function switchSession(id: string): Promise<void> {
     const cached = readCache(id);
     if (historyState.n === 0) return drawUnstored(cached);
     addHistoryDivider(historyState.n);
-    drawMissingQuestions(cached, source);
+    // The chat database holds every question from the start of its turn; session files may lack the newest.
+    if (source === 'dsh') drawMissingQuestions(cached);
   } catch (fault) {
     console.warn('[davudov] 历史回放失败：', fault);
     addMsg('bot', `已切到会话 ${id.slice(-6)}。历史回放失败，但可以继续提问。`);
@@ -76,13 +77,9 @@ function drawUnstored(cached: ChatCacheEntry[]): void {
   appendBubble(newMsg({ role: 'bot', text, placeholder: true }));
 }
 
-/** Session files may lack some questions. The chat database lacks only the newest, where they never reached the gateway. */
-function drawMissingQuestions(cached: ChatCacheEntry[], source: SessionReplay['source']): void {
-  const stored = historyState.merged.filter((row) => row.role === 'user').map((row) => compared(row.text));
-  const asked = cached.filter(({ role, text }) => role === 'user' && text.trim());
-  const texts = asked.map(({ text }) => compared(text));
-  const heard = texts.lastIndexOf(stored.findLast((text) => texts.includes(text)) ?? '');
-  const missing = asked.filter((_, at) => (source === 'db' ? at > heard : !stored.includes(texts[at]!)));
+function drawMissingQuestions(cached: ChatCacheEntry[]): void {
+  const stored = new Set(historyState.merged.filter((row) => row.role === 'user').map((row) => compared(row.text)));
+  const missing = cached.filter(({ role, text }) => role === 'user' && text.trim() && !stored.has(compared(text)));
   const newest = missing.slice(-CACHED_QUESTIONS);
   if (newest.length === 0) return;
   addNotice(`以下 ${newest.length} 条为本地缓存（服务端尚未落盘，通常是刚发出/正在跑的那一轮）`);
@@ -95,7 +92,7 @@ async function renderHistory(id: string): Promise<SessionReplay['source']> {
   if (!reply.body) throw new Error(failureText(reply));
   clearMessages();
   void showUsage(reply.data);
-  const merged = mergeHistory(reply.data?.messages ?? []);
+  const merged = mergeHistory(withUnheard(reply.data?.messages ?? [], readCache(id)));
   const n = merged.length - (openAnswer(merged) ? 1 : 0);
   Object.assign(historyState, { n, merged });
   drawRows(merged, n);
@@ -174,6 +171,7 @@ function questionOf(rows: HistoryRow[], answer: number): SendPayload | undefined
   if (!question || question.goal || question.source) return undefined;
   return {
     text: question.text,
+    plan: rows[answer]?.plan,
     uploads: question.atts.map((file) => ({ ...file, relPath: `uploads/${file.relPath}` })),
   };
 }
@@ -199,6 +197,10 @@ export function renderCached(entries: ChatCacheEntry[]): void {
     const failed = role === 'bot' && (entry.failed ?? text.startsWith('✗')); // what is older doesn't say
     const actions = failed && entry === entries.at(-1) ? retryStored(lastTurn(), text) : [];
     appendBubble(newMsg({ role, status: failed ? 'failed' : 'ok', text, meta, files, at: 0, actions }));
+    if (!entry.unheard) continue;
+    const fault = `✗ ${friendlyError(UNHEARD)}`;
+    const again = retryStored({ text, ...entry.unheard }, fault);
+    appendBubble(newMsg({ role: 'bot', status: 'failed', text: fault, at: 0, actions: again }));
   }
 }
 

@@ -1,11 +1,33 @@
 import type { ReplayMessage } from '#contracts/sessions';
 import type { HistoryRow } from '../records.ts';
+import type { ChatCacheEntry } from './chat-cache.ts';
 
 /** The error of a turn that went down with the gateway or the agent runtime. */
 export const CUT_OFF = '上一次运行被中断';
 
+/** The error of a question that never reached the gateway. */
+export const UNHEARD = 'unheard';
+
 /** What the agent runtime wrote for the model alone. */
 const INTERNAL = /system-reminder|current runtime context/i;
+
+/** Puts the questions that the gateway has never heard between the stored ones, where they were asked. */
+export function withUnheard(stored: ReplayMessage[], cached: ChatCacheEntry[]): ReplayMessage[] {
+  const messages = [...stored];
+  for (const { text, at = 0, unheard } of stored.length ? cached : []) {
+    const later = stored.filter((message) => message.role === 'user' && (message.at ?? 0) >= at);
+    if (!unheard || later.some((message) => compared(message.text) === compared(text))) continue; // asked again since
+    const next = later[0] ? messages.indexOf(later[0]) : messages.length;
+    const failure = { status: 'failed', error: UNHEARD, ...(unheard.plan ? { plan: true } : {}) } as const;
+    messages.splice(
+      next,
+      0,
+      { role: 'user', text, attachments: [], at },
+      { role: 'assistant', text: '', trace: [], at, ...failure },
+    );
+  }
+  return messages;
+}
 
 export function mergeHistory(messages: ReplayMessage[]): HistoryRow[] {
   const rows: HistoryRow[] = [];

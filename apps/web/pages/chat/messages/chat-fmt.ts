@@ -18,6 +18,7 @@ const ERR_TEXT = new Map(
     sandbox_lock: { title: '沙箱锁冲突', hint: '已自动重试；仍失败请重启客户端' },
     session_missing: { title: '会话已更新', hint: '旧会话不在了，已自动新开一个' },
     stalled: { title: '模型长时间没有响应', hint: '可能是网络中断，点重试继续' },
+    unheard: { title: '这条消息没有送达', hint: '本地服务当时没有接下它，点重试再发一次' },
     timeout: { title: '生成超时', hint: '点重试继续' },
   }),
 );

@@ -21,8 +21,7 @@ export function renderQueue(): void {
 export function currentQueue(key = sessionKey()): SendQueue {
   let queue = chatQueues.get(key);
   if (!queue) {
-    const items = storedItems(key);
-    queue = { sid: key, items, paused: items.length > 0 && tabStore.get(pauseKey(key)) === '1' };
+    queue = { sid: key, items: storedItems(key), paused: tabStore.get(pauseKey(key)) === '1' };
     chatQueues.set(key, queue);
   }
   return queue;
@@ -32,6 +31,8 @@ export const queuePaused = () => currentQueue().paused;
 export const queueFull = () => currentQueue().items.length >= QUEUE_LIMIT;
 /** A round that the user did not type: it is never taken for a message sent twice. */
 export const isProgrammatic = (item: SendPayload) => Boolean(item.prompt || item.goal || item.schedule);
+/** The user's own words, not a button's. */
+export const isTyped = (item: SendPayload) => !item.planContext && !isProgrammatic(item);
 
 let made = 0;
 
@@ -97,7 +98,7 @@ function saveQueue(queue: SendQueue): void {
   }));
   if (rows.length) tabStore.setJson(storeKey(queue.sid), rows satisfies StoredItem[]);
   else tabStore.remove(storeKey(queue.sid));
-  if (rows.length && queue.paused) tabStore.set(pauseKey(queue.sid), '1');
+  if (queue.paused) tabStore.set(pauseKey(queue.sid), '1');
   else tabStore.remove(pauseKey(queue.sid));
 }
 

@@ -147,6 +147,6 @@ function showFailure(view: RunView, info: RunInfo): void {
     meta: `✗ ${friendlyError(error, speaksForItself(error) ? '' : view.failureDetail)}`,
     actions: ways,
   });
-  remember('bot', `✗ ${friendlyError(error)}`, '', [], true);
+  remember('bot', `✗ ${friendlyError(error)}`, '', [], { failed: true });
   if (keyless && turn && !isProgrammatic(turn)) keepUnsent(turn.text);
 }

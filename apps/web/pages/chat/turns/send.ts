@@ -4,8 +4,18 @@ import { streamTurn } from '../../data/chat/chat.ts';
 import { S, setSession } from '../chat-state.ts';
 import { uploadAttachments } from '../composer/chat-attach.ts';
 import { restoreQuote } from '../composer/chat-quote.ts';
-import { remember } from '../history/chat-cache.ts';
-import { $, addMsg, addNotice, type Bubble, bubbles, clearAskNotices, removeBubble } from '../messages/index.ts';
+import { noteHeard, remember } from '../history/chat-cache.ts';
+import {
+  $,
+  addMsg,
+  addNotice,
+  type Bubble,
+  bubbles,
+  change,
+  clearAskNotices,
+  removeBubble,
+} from '../messages/index.ts';
+import { isTyped } from '../queue/queue.ts';
 import type { DeliveredFile, Sending, SendPayload } from '../records.ts';
 import { enterBusy, leaveBusy, showProgress } from './busy.ts';
 import { attachJob, endClosed, infoOf } from './chat-job.ts';
@@ -55,7 +65,7 @@ export async function sendNow(sending: Sending, instead?: Bubble): Promise<void>
     const uploads = await upload(said, abort.signal);
     if (!said.text && uploads.length === 0) return; // none of its files arrived, and it says nothing else
     if (sending.do === 'send') S.lastUserText = said.text;
-    drawQuestion(said, instead);
+    drawQuestion(said, sending.do === 'send' && isTyped(said), instead);
     view = createRunView('live');
     view.sending = sending;
     view.startTicker();
@@ -73,14 +83,15 @@ export async function sendNow(sending: Sending, instead?: Bubble): Promise<void>
 async function upload(turn: SendPayload, signal: AbortSignal): Promise<DeliveredFile[]> {
   if (turn.attach?.length && !turn.uploads) {
     showProgress('正在上传附件…');
-    turn.uploads = await uploadAttachments(turn.attach, signal);
+    const arrived = await uploadAttachments(turn.attach, signal);
+    if (arrived.length) turn.uploads = arrived; // where none has, a second try brings them
     showProgress();
   }
   return turn.uploads ?? [];
 }
 
 /** A turn that takes the place of the last answer has its question there already. */
-function drawQuestion(said: SendPayload, instead: Bubble | undefined): void {
+function drawQuestion(said: SendPayload, typed: boolean, instead: Bubble | undefined): void {
   const start = $('msgs')?.querySelector('.empty-state');
   if (start) {
     start.remove();
@@ -88,11 +99,14 @@ function drawQuestion(said: SendPayload, instead: Bubble | undefined): void {
   }
   if (instead && instead === bubbles.at(-1)) {
     removeBubble(instead);
+    const question = bubbles.at(-1);
+    if (question?.role === 'user' && said.uploads) change(question, { attachments: said.uploads }); // only now have they arrived
     return;
   }
+  if (instead) change(instead, { actions: [] }); // it is asked again further down, and once is enough
   const meta = said.schedule ? '定时任务' : said.goal ? `目标第 ${said.goal.round || 1} 轮` : '';
   addMsg('user', said.text, meta, said.uploads);
-  remember('user', said.text);
+  remember('user', said.text, '', [], typed ? { unheard: { plan: said.plan } } : {});
 }
 
 /** Posts the turn and draws its events. Gives the `done` event when it came on this stream. */
@@ -108,6 +122,7 @@ async function runTurn(view: RunView, body: TurnRequest, signal: AbortSignal): P
       view.jobId = event.jobId;
       S.activeJobId = event.jobId;
       keepJob(event.jobId);
+      noteHeard();
       named(event.jobId);
     }
     if (event.kind === 'done') {
