@@ -89,6 +89,28 @@ test('a plan that is cancelled before its turn comes is not carried out', async 
   assert.equal(await questions(page).count(), 2);
 });
 
+test('whoever asked for a plan gets one, also when the message is sent again or changed while it waits', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await page.click('#planChip');
+  await page.route('**/chat/stream', (route) => route.abort());
+  await say(page, '做报告', '1. 写报告');
+  await status(page).getByText('接回失败').waitFor();
+  await page.unroute('**/chat/stream');
+  await page.click('#planChip');
+  await page.reload();
+  await button(page, '重试这一条').click();
+  await button(page, '按此执行').waitFor();
+
+  await page.click('#planChip');
+  await say(page, '别的', { held: 'other' });
+  await say(page, '再做一份');
+  await page.click('#planChip');
+  await page.locator('.queue-item').getByText('编辑').click();
+  assert.equal(await page.locator('#send').innerText(), '出计划');
+  client.model.release('other');
+});
+
 async function beginGoal(page: Page, objective: string): Promise<void> {
   await status(page).getByText('已完成').waitFor();
   await page.getByText('新建目标').click();

@@ -90,6 +90,13 @@ test('a stop holds the queue until the user says so, whatever page is loaded mea
   await answers(page).getByText('好', { exact: true }).waitFor();
   assert.match(await questions(page).last().innerText(), /^第二条/);
   assert.equal(client.model.requests.length, 2);
+
+  await say(page, '第四条', { hang: true });
+  await say(page, '第五条');
+  await page.click('#stop');
+  await page.locator('.queue-item').getByText('删除').click();
+  await page.reload();
+  await page.getByText('队列已暂停').waitFor(); // scheduled tasks wait as well
 });
 
 test('a stopped turn can be carried on, a failed one sent again', async (t) => {

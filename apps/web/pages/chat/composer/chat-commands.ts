@@ -2,7 +2,7 @@ import { failureText, saveFile, tellShell, toast } from '#kit';
 import { exportedSession } from '../../data/chat/sessions.ts';
 import { S } from '../chat-state.ts';
 import { addMsg } from '../messages/index.ts';
-import { syncPlanComposer, writePlanFlag } from '../plan/chat-plan.ts';
+import { switchPlan } from '../plan/chat-plan.ts';
 import type { TriggerItem, TriggerProvider } from './chat-trigger.ts';
 import { defaultNewSession } from './chat-usage.ts';
 import { openModelLayer } from './model-layer.ts';
@@ -90,8 +90,7 @@ export function runCommand(id: CommandId): unknown {
 
 /** Whether the session's next messages ask for a plan first. */
 export function togglePlan(sessionId: string): boolean {
-  writePlanFlag(sessionId, !S.chosen.plan);
-  const on = syncPlanComposer();
+  const on = switchPlan(sessionId, !S.chosen.plan);
   toast(on ? '已开「先看计划」：这一轮只出计划，确认后才动手' : '已关「先看计划」');
   return on;
 }

@@ -20,6 +20,7 @@ export {
   PLAN_SEND_LABEL,
   planEnabled,
   planKey,
+  switchPlan,
   syncPlanComposer,
   writePlanFlag,
 } from './plan-switch.ts';

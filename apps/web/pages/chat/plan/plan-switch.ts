@@ -28,6 +28,12 @@ export function writePlanFlag(sessionId: string, on: boolean): boolean {
   return kept;
 }
 
+/** Turns the switch and shows it. */
+export function switchPlan(sessionId: string, on: boolean): boolean {
+  writePlanFlag(sessionId, on);
+  return syncPlanComposer();
+}
+
 /** The session got another name: the choice that the composer shows goes along. */
 export function migratePlanFlag(from: string, to: string): boolean {
   const moved = planKey(from) !== planKey(to) && writePlanFlag(to, S.chosen.plan);
@@ -59,10 +65,6 @@ function rememberDefaults(placeholder = '', send = ''): void {
 }
 
 export function initPlanSwitch(sessionId: () => string): void {
-  const turn = (on: boolean) => {
-    writePlanFlag(sessionId(), on);
-    syncPlanComposer();
-  };
-  $('planChip')?.addEventListener('click', () => turn(!S.chosen.plan));
-  onPlanEdit(() => turn(true));
+  $('planChip')?.addEventListener('click', () => switchPlan(sessionId(), !S.chosen.plan));
+  onPlanEdit(() => switchPlan(sessionId(), true));
 }

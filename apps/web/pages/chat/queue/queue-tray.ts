@@ -1,8 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { repeat } from 'lit/directives/repeat.js';
 import { mount } from '#kit';
+import { S } from '../chat-state.ts';
 import { refocus } from '../controls/refocus.ts';
 import { $, addNotice } from '../messages/index.ts';
+import { switchPlan } from '../plan/chat-plan.ts';
 import type { QueueItem, SendQueue } from '../records.ts';
 import {
   clipText,
@@ -124,6 +126,7 @@ function editQueueItem(id: string): void {
   const input = $('input') as HTMLTextAreaElement;
   input.value = item.text;
   input.focus();
+  if (item.plan) switchPlan(S.sessionId, true); // whoever wanted a plan before anything is done still does
   const files = item.attach?.length || item.lostAttach;
   const name = clipText(item.text, 24) || ONLY_FILES;
   if (files) addNotice(`正在编辑「${name}」：附件不会跟回输入框，请重新添加（${files} 个）。`);

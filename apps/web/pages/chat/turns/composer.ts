@@ -9,7 +9,7 @@ import {
   clipText,
   currentQueue,
   enqueue,
-  isProgrammatic,
+  isTyped,
   moveQueueItemTop,
   queueFull,
   queuePaused,
@@ -83,9 +83,12 @@ function add(item: SendPayload): void {
   pumpQueue();
 }
 
-/** Whether a message only asks for a plan is settled when it is made, whatever the switch says when it goes out. */
+/**
+ * Whether a message only asks for a plan is settled when it is made, whatever the switch says when it goes out. One that
+ * did still does when it is sent again.
+ */
 function planned(turn: SendPayload): SendPayload {
-  return { ...turn, plan: !turn.planContext && S.chosen.plan };
+  return { ...turn, plan: !turn.planContext && (turn.plan || S.chosen.plan) };
 }
 
 /** Repeats an ended turn or carries it on. Not queued: the user did not write it. */
@@ -117,7 +120,7 @@ export function pumpQueue(): void {
 
 async function dispatch(item: QueueItem): Promise<void> {
   takeQueueItem(item.id); // before anything is posted, so that it can never go out twice
-  if (!item.planContext && !isProgrammatic(item)) {
+  if (isTyped(item)) {
     if (isDuplicate(item)) {
       addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
       return;
