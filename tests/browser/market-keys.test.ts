@@ -51,6 +51,7 @@ test('a key is issued for certain data, shown, and revoked for a reason', async 
   await page.keyboard.press('Escape');
   assert.ok(!(await page.content()).includes(key));
   await row(page, /水泵看板 pump-a .*运行状态、水位\/液位、故障与告警（只读） 生效 长期/).waitFor();
+  await page.getByText(issued!.keyId, { exact: true }).waitFor(); // packages name it
   await page.getByLabel('30 天内到期').check();
   await row(page, /（不在市场库）.* elsewhere .*仅数据服务/).waitFor();
   await says(page, '共 1 把 / 全部 2 · 30 天内到期 1 把');
@@ -169,9 +170,9 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await file('pump-a', { dataScopes: [{ ...PUMPS, dataDomains: ['fault'] }], days: 500 });
   await button(page, '刷新').click();
   await button(row(page, /500 天/), '通过').click();
-  const dialog = page.getByRole('dialog');
-  await dialog.getByText(/故障与告警（只读）；期限 500 天。/).waitFor();
-  await dialog.getByText(/^应用现有的授权（.* 到期）也改为这个期限：.*运行状态、水位\/液位（只读）。$/).waitFor();
+  const terms =
+    /故障与告警（只读）；期限 500 天。.*应用现有的授权（.* 到期）也改为这个期限：.*运行状态、水位\/液位（只读）$/;
+  await page.getByRole('dialog').getByText(terms).waitFor();
   await button(page.getByRole('dialog'), '通过并签发').click();
   await row(page, /500 天 已通过/).waitFor();
 

@@ -71,7 +71,8 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
     const present = await presentKey(request);
     if (!present) return;
     const { uncovered } = scopeCoverage(request.dataScopes, (await openedBy(present)).map(inFullWords));
-    if (uncovered.length > 0) return { dataScopes: uncovered, expiresAt: present.expiresAt };
+    const dataScopes = uncovered.toSorted((one, next) => Number(mayWrite(next)) - Number(mayWrite(one))); // first of all
+    if (dataScopes.length > 0) return { dataScopes, expiresAt: present.expiresAt };
   }
 
   /** The app's newest key, whoever has issued it; none if it is another developer's: new apps may share an id. */
@@ -164,10 +165,13 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
 }
 
 /** A scope may leave out what it doesn't narrow down, and `*` opens writing too. */
-function inFullWords({ system, deviceType, access, ...scope }: DataScope): DataScope {
-  const mayWrite = access === 'write' || access === '*';
-  return { system: system || '*', deviceType: deviceType || '*', ...scope, access: mayWrite ? 'write' : 'read' };
+function inFullWords(scope: DataScope): DataScope {
+  const { system, deviceType, dataDomains } = scope;
+  const access = mayWrite(scope) ? 'write' : 'read';
+  return { system: system || '*', deviceType: deviceType || '*', dataDomains, access };
 }
+
+const mayWrite = ({ access }: DataScope) => access === 'write' || access === '*';
 
 const labelOf = (id: string) => cutUnits(`数据授权申请 ${id}`, 60);
 

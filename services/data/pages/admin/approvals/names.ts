@@ -26,13 +26,13 @@ const nameIn = (names: Readonly<Record<string, string>>, code: string) =>
 export const systemName = (code: string) => nameIn(SYSTEM_NAMES, code);
 export const domainName = (code: string) => nameIn(DOMAINS, code);
 
-/** What a scope opens, in one line. */
-export function scopeName({ system, deviceType, dataDomains, access }: DataScope): string {
+/** What a scope opens, in one line; and whether somebody can switch equipment with it. */
+export function scopeName({ system, deviceType, dataDomains, access }: DataScope): { name: string; writes: boolean } {
   const codes = Array.isArray(dataDomains) ? dataDomains : ['*'];
   const domains = [...new Set(codes.map(domainName))];
   const writes = access === 'write' || access === '*' || domains.includes(CONTROL);
   const where = `${systemName(system || '全部系统')} / ${nameIn(DEVICE_TYPE_NAMES, deviceType || '全部设备')}`;
-  return plainLine(`${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`);
+  return { name: plainLine(`${domains.join('、')}（${where}，${writes ? '可控制（需审批）' : '只读'}）`), writes };
 }
 
 const appNames = new Map<string, Promise<string>>();

@@ -152,7 +152,9 @@ function factsOf({ kind, requester, purpose, writePurpose, scopes, kept, days }:
 }
 
 function chips(scopes: DataScope[]): TemplateResult {
-  const names = scopes.map((scope) => html`<span class="tag">${scopeName(scope)}</span>`);
+  const names = scopes.map(scopeName).map(({ name, writes }) => {
+    return html`<span class="tag">${writes ? html`<strong>${name}</strong>` : name}</span>`;
+  });
   return html`<span class="chips">${names.length ? names : '—'}</span>`;
 }
 

@@ -3,10 +3,10 @@ import type { AppKeyRequest } from '#contracts/app-keys';
 import type { DataRequest } from '#contracts/data-service';
 import { type Column, dayAndTime, orDash, twoLines, whileBusy } from '#kit';
 import { dayOverTime } from '../../shared/blocks.ts';
-import { scopeText } from '../../shared/data-access.ts';
 import { DOMAIN_NAME, SYSTEM_NAME, textOf } from '../../shared/labels.ts';
 import { requestStatusPill } from '../../shared/pills.ts';
 import { approveAppKeyRequest, rejectAppKeyRequest } from '../keys/operations.ts';
+import { scopeCell } from '../keys/scopes.ts';
 import { approveDataRequest, rejectDataRequest } from './decisions.ts';
 
 type Asked = AppKeyRequest | DataRequest;
@@ -24,7 +24,7 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
   ID,
   REQUESTER,
   { title: '应用', class: 'slim', cell: ({ appId, contact }) => twoLines(orDash(appId), contact) },
-  { title: '范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
+  { title: '范围（中文）', class: 'long', cell: scopeCell },
   {
     title: '用途',
     class: 'long',
@@ -38,7 +38,7 @@ export const appColumns = (load: Reload): Column<AppKeyRequest>[] => [
     class: 'actions',
     cell(request) {
       const { status, keyId } = request;
-      if (status !== 'pending') return keyId ? html`<code title=${keyId}>${keyId.slice(0, 12)}</code>` : '—';
+      if (status !== 'pending') return keyId ? html`<code>${keyId}</code>` : '—';
       return keyRequestDecisions(request, load);
     },
   },

@@ -1,3 +1,4 @@
+import { html } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { confirm, formDialog, type Reply, toast } from '#kit';
 import * as keys from '../../calls/keys.ts';
@@ -5,16 +6,16 @@ import { whyNot } from '../../calls/market.ts';
 import { scopeText } from '../../shared/data-access.ts';
 import { dayOf } from '../../shared/texts.ts';
 import { tellOutcome } from '../outcome.ts';
+import { scopeLines } from './scopes.ts';
 
 /** Gives an app the data that its developer has asked for, and a key to it. */
 export async function approveAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
   const { dataScopes, kept, days } = request;
-  const terms = `${scopeText(dataScopes)}；期限 ${days || 365} 天`;
   const end = kept?.expiresAt ? `${dayOf(kept.expiresAt)} 到期` : '长期有效';
+  const more = kept && html`<br>应用现有的授权（${end}）也改为这个期限：${scopeLines(kept.dataScopes)}`;
   const sure = await confirm({
     title: '确认通过数据授权申请',
-    text: `通过后将签发应用 KEY 并写入授权台账：${terms}。此操作会写入审计。`,
-    more: kept && `应用现有的授权（${end}）也改为这个期限：${scopeText(kept.dataScopes)}。`,
+    text: html`通过后将签发应用 KEY 并写入授权台账：${scopeLines(dataScopes)}；<br>期限 ${days || 365} 天。此操作会写入审计。${more}`,
     action: '通过并签发',
   });
   if (!sure) return false;

@@ -5,7 +5,7 @@ import type { AdminAppRow } from '#contracts/market-admin';
 import { dataTable, noteInAddress, orDash, pageState, type View } from '#kit';
 import { listApps } from '../../calls/admin.ts';
 import { listKeys } from '../../calls/keys.ts';
-import { expiringSoon, keyFingerprint, keyStateOf, scopeText } from '../../shared/data-access.ts';
+import { expiringSoon, keyFingerprint, keyStateOf } from '../../shared/data-access.ts';
 import { KEY_KIND_LABEL, KEY_STATUS_LABEL, keyKindLabel } from '../../shared/labels.ts';
 import { keyStatusPill } from '../../shared/pills.ts';
 import { dayOf } from '../../shared/texts.ts';
@@ -14,6 +14,7 @@ import { dayOverTime, head, loaded, picker } from '../parts.ts';
 import { keyActions } from './actions.ts';
 import { incompleteNote } from './incomplete.ts';
 import { openIssueKeyModal } from './operations.ts';
+import { scopeCell } from './scopes.ts';
 
 const NAMES = ['appId', 'owner', 'status', 'kind', 'expiring'] as const;
 
@@ -70,7 +71,7 @@ export function pageKeys(): View {
       { title: '应用', cell: (key) => appCell(key, appOf(key)) },
       { title: '开发者', cell: (key) => html`<div class="cut" title=${ownerOf(key)}>${ownerOf(key)}</div>` },
       { title: '类型', cell: ({ kind }) => keyKindLabel(kind) },
-      { title: '数据范围（中文）', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
+      { title: '数据范围（中文）', class: 'long', cell: scopeCell },
       { title: '状态', cell: keyStatusPill },
       {
         title: '到期',
@@ -142,7 +143,7 @@ function tools(filter: KeyFilter, apps: readonly AdminAppRow[], change: (part: P
 }
 
 const keyCell = ({ keyId, mask }: AppKeyRecord, fingerprint = '—'): TemplateResult => html`
-  <code title=${keyId}>${keyId.slice(0, 12)}</code>
+  <code>${keyId}</code>
   <div class="hint">${mask ? html`<code>${mask}</code>` : '（不在市场库）'}</div>
   <div class="hint">指纹 <code>${fingerprint}</code></div>`;
 

@@ -2,9 +2,10 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRequest } from '#contracts/app-keys';
 import { type Column, dataTable, dayAndTime, orDash } from '#kit';
 import { listKeyRequests } from '../../../calls/keys.ts';
-import { requestExpiry, scopeText } from '../../../shared/data-access.ts';
+import { requestExpiry } from '../../../shared/data-access.ts';
 import { requestStatusPill } from '../../../shared/pills.ts';
 import { keyRequestDecisions } from '../../data-approvals/columns.ts';
+import { scopeCell } from '../../keys/scopes.ts';
 import { card, loaded } from '../../parts.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
@@ -16,7 +17,7 @@ const REQUESTER: Column<AppKeyRequest> = {
   class: 'slim',
   cell: ({ requester, id }) => html`${orDash(requester)}<div class="hint"><code>${id}</code></div>`,
 };
-const SCOPE: Column<AppKeyRequest> = { title: '范围', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) };
+const SCOPE: Column<AppKeyRequest> = { title: '范围', class: 'long', cell: scopeCell };
 
 /** What developers have asked for on behalf of an app, and what came of it. */
 export function renderAppDataTab({ appId }: OpenApp): Tab {

@@ -2,13 +2,14 @@ import { html, nothing, type TemplateResult } from 'lit';
 import type { AppKeyRecord } from '#contracts/app-keys';
 import { dataTable, pageState } from '#kit';
 import { listKeys } from '../../../calls/keys.ts';
-import { keyFingerprint, scopeText } from '../../../shared/data-access.ts';
+import { keyFingerprint } from '../../../shared/data-access.ts';
 import { keyKindLabel } from '../../../shared/labels.ts';
 import { keyStatusPill } from '../../../shared/pills.ts';
 import { dayOf } from '../../../shared/texts.ts';
 import { keyActions } from '../../keys/actions.ts';
 import { incompleteNote } from '../../keys/incomplete.ts';
 import { openIssueKeyModal } from '../../keys/operations.ts';
+import { scopeCell } from '../../keys/scopes.ts';
 import { card, loaded } from '../../parts.ts';
 import type { OpenApp, Tab } from './tab.ts';
 
@@ -26,7 +27,7 @@ export function renderAppKeysTab({ appId }: OpenApp): Tab {
       }),
     columns: [
       { title: 'KEY / 类型 · 指纹', class: 'slim', cell: (key) => nameCell(key, fingerprints.get(key.keyId)) },
-      { title: '数据范围', class: 'long', cell: ({ dataScopes }) => scopeText(dataScopes) },
+      { title: '数据范围', class: 'long', cell: scopeCell },
       { title: '状态', cell: keyStatusPill },
       { title: '到期', cell: ({ expiresAt }) => (expiresAt ? dayOf(expiresAt) : '长期') },
       { title: '操作', class: 'actions', cell: (key) => keyActions(key, found.load) },
