@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
-import { type IncomingMessage, request } from 'node:http';
+import { type IncomingMessage, type RequestOptions, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -16,10 +16,15 @@ interface Answer {
 }
 
 /** Asks over the bare protocol, which `fetch` would tidy up. */
-function ask(base: string, target: string, headers: Record<string, string> = {}, method = 'GET'): Promise<Answer> {
+function ask(
+  base: string,
+  target: string,
+  headers: Record<string, string> = {},
+  more: RequestOptions = {},
+): Promise<Answer> {
   return new Promise((resolve, reject) => {
     const { hostname, port } = new URL(base);
-    const req = request({ hostname, port, path: target, headers, method }, async (res) => {
+    const req = request({ hostname, port, path: target, headers, ...more }, async (res) => {
       const text = Buffer.concat(await Array.fromAsync(res as AsyncIterable<Buffer>)).toString();
       resolve({ status: res.statusCode ?? 0, headers: res.headers, text });
     });
@@ -120,7 +125,7 @@ test('calls go to the services of the active profile, with credentials that page
 
   useProfile('one', { data: { base: `${upstream}/`, apiKey: 'k1' }, env: { base: upstream, token: 't1' } });
   const seen = async (target: string, headers = {}, method = 'GET') =>
-    JSON.parse((await ask(base, target, headers, method)).text);
+    JSON.parse((await ask(base, target, headers, { method })).text);
   const call = { method: 'GET', host, forwarded };
   assert.deepEqual(await seen('/data/v1/a%20b?x=1&y'), { ...call, url: '/data/v1/a%20b?x=1&y', key: 'k1' });
   assert.deepEqual(await seen('/catalog', { 'x-data-api-key': 'page' }), { ...call, url: '/catalog', key: 'k1' });
@@ -145,7 +150,7 @@ test('credentials and cookies serve the user alone, and the market’s cookies g
   const base = await pageServer(t, { MARKET_BASE: upstream });
   useProfile('one', { data: { base: upstream }, env: { base: upstream, token: 't1' } });
   const cookie = 'a=1; qz_user=u; qz_dev=d; qz_admin=x; qz_env_admin=y; b=2';
-  const cases: [who: string, headers: Record<string, string>, isUser: boolean][] = [
+  const cases: [who: string, headers: Record<string, string>, isUser: boolean, from?: string][] = [
     ['the pages', { origin: base }, true],
     ['the market’s pages, which send no referrer', { 'sec-fetch-site': 'same-origin' }, true],
     ['a program', {}, true],
@@ -153,10 +158,12 @@ test('credentials and cookies serve the user alone, and the market’s cookies g
     ['its picture', { 'sec-fetch-site': 'same-site' }, false],
     ['a website', { origin: 'https://elsewhere.example' }, false],
     ['one whose name leads here', { host: 'elsewhere.example' }, false],
+    ['another machine', {}, false, '127.0.0.2'],
   ];
-  for (const [who, headers, isUser] of cases) {
+  for (const [who, headers, isUser, localAddress] of cases) {
     const get = async (target: string) => {
-      const { text, headers: reply } = await ask(base, target, { cookie, 'x-user-email': 'boss@x', ...headers });
+      const sent = { cookie, 'x-user-email': 'boss@x', ...headers };
+      const { text, headers: reply } = await ask(base, target, sent, { localAddress });
       assert.equal(Boolean(reply['set-cookie']), isUser, who);
       return JSON.parse(text);
     };

@@ -7,10 +7,10 @@ import { startDataService } from '#tests/doubles/data-service';
 import { startGateway } from '#tests/gateway';
 import { serve, tempDir, until } from '#tests/support';
 
-/** A request whose `Host` is chosen freely, which `fetch` doesn't allow. */
-function ask(url: string, headers: Record<string, string>, method = 'GET'): Promise<{ status: number; body: string }> {
+/** A request whose `Host` and sender are chosen freely, which `fetch` doesn't allow. */
+function ask(url: string, headers: Record<string, string>, from?: string): Promise<{ status: number; body: string }> {
   return new Promise((resolve, reject) => {
-    const req = http.request(url, { method, headers }, async (res) => {
+    const req = http.request(url, { headers, localAddress: from }, async (res) => {
       let body = '';
       for await (const chunk of res) body += chunk;
       resolve({ status: res.statusCode!, body });
@@ -41,7 +41,9 @@ test('only the user and listed tokens are admitted, and other pages of this mach
   const gateway = await startGateway(t, { MOCK_TOKENS: ' one , two,', WEB_PORT: '18090' });
   const { host, origin } = new URL(gateway.url);
   const site = 'https://somewhere.example';
-  const cases: [who: string, headers: Record<string, string>, user: number, anyone: number, data: number][] = [
+  const elsewhere = '127.0.0.2'; // no less foreign to the gateway than any address in the network
+  type Case = [who: string, headers: Record<string, string>, user: number, anyone: number, data: number, from?: string];
+  const cases: Case[] = [
     ['a program of this machine', {}, 200, 200, 200],
     ['the client’s page', { origin: 'http://localhost:18090' }, 200, 200, 200],
     ['another program’s page', { origin: 'http://127.0.0.1:5000' }, 401, 401, 200],
@@ -52,21 +54,23 @@ test('only the user and listed tokens are admitted, and other pages of this mach
     ['a website whose name points here', { host: 'rebound.example' }, 401, 401, 401],
     ['a wrong token', { authorization: 'AppToken three' }, 401, 200, 401],
     ['a listed token from a website', { authorization: 'bearer two', origin: site }, 200, 200, 200],
+    ['another machine', {}, 401, 401, 401, elsewhere],
+    ['its listed token', { authorization: 'bearer two' }, 200, 200, 200, elsewhere],
   ];
   const paths = {
     user: ['/sessions', '/auth/status', '/approvals'],
     anyone: ['/about', '/services'],
     data: ['/cap/list'],
   };
-  for (const [who, headers, user, anyone, data] of cases) {
+  for (const [who, headers, user, anyone, data, from] of cases) {
     const expected = { user, anyone, data };
     for (const [kind, list] of Object.entries(paths) as [keyof typeof paths, string[]][]) {
       for (const path of list) {
-        const { status } = await ask(gateway.url + path, { host, ...headers });
+        const { status } = await ask(gateway.url + path, { host, ...headers }, from);
         assert.equal(status, expected[kind], `${who} at ${path}`);
       }
     }
-    assert.equal((await ask(`${gateway.url}/health`, { host, ...headers })).status, 200, who);
+    assert.equal((await ask(`${gateway.url}/health`, { host, ...headers }, from)).status, 200, who);
   }
 });
 
