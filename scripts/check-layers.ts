@@ -145,7 +145,12 @@ function print({ files, edges, exemptEdges, violations }: LayerReport): void {
 if (import.meta.main) {
   const { root, json } = readRootAndJson(process.cwd());
   const report = checkLayers(root);
-  if (json) console.log(JSON.stringify(report, null, 2));
-  else print(report);
-  process.exitCode = report.violations.length ? 1 : 0;
+  if (report.files === 0) {
+    console.error(`扫描失败：${report.root} 里没有可检查的源文件`); // a mistyped folder would pass for good
+    process.exitCode = 2;
+  } else {
+    if (json) console.log(JSON.stringify(report, null, 2));
+    else print(report);
+    process.exitCode = report.violations.length ? 1 : 0;
+  }
 }

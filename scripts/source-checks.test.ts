@@ -55,6 +55,17 @@ test('imports that lead to a higher layer are found, however they are written', 
   assert.equal((await checked(t, 'check-layers', { 'apps/web/a.ts': '' })).code, 0);
 });
 
+test('a check of a folder without sources fails, whether it is there or not', async (t) => {
+  const empty = tempDir(t);
+  for (const check of ['check-layers', 'check-embed'])
+    for (const root of [empty, path.join(empty, 'gone')]) {
+      const script = path.join(import.meta.dirname, `${check}.ts`);
+      const { code, stdout, stderr } = await runChild(process.execPath, [script, root, '--json']);
+      assert.deepEqual([code, stdout], [2, '']);
+      assert.match(stderr, /^扫描失败：/);
+    }
+});
+
 test('a page that uses more than a browser has is found, and mentions are none', async (t) => {
   const { code, report } = await checked(t, 'check-embed', {
     'apps/web/public/about.html': "<script>\n/* process.env\n */ process.exit(1)\n</script><p>window.tarnelloHost'</p>",
@@ -71,8 +82,6 @@ test('a page that uses more than a browser has is found, and mentions are none',
     'apps/web/pages/chat/turns/a.ts:1 runtime.load',
     'apps/web/pages/chat/turns/a.ts:1 runtime.import',
   ]);
-  const script = path.join(import.meta.dirname, 'check-embed.ts');
-  assert.equal((await runChild(process.execPath, [script, tempDir(t)])).code, 2);
 });
 
 test('the chat’s script and the shared styles each read as one text, and the chat asks by the pages’ own calls alone', () => {
