@@ -6,7 +6,8 @@ import os from 'node:os';
 import path from 'node:path';
 import { codeRoot } from '#common/install-root';
 import { buildPages } from './build-pages.ts';
-import { checkSources, runTitled } from './check.ts';
+import { checkSources } from './check.ts';
+import { runTests } from './lib/run-tests.ts';
 
 const paths = process.argv.slice(2);
 const isSound = paths.length > 0 || checkSources();
@@ -20,6 +21,6 @@ const found = (paths.length ? paths : ['packages', 'services', 'apps', 'plugins'
       : [place],
 );
 const atOnce = Math.ceil(os.availableParallelism() * 1.5); // they often wait for the programs that they start
-const how = ['--test', '--test-force-exit', `--test-concurrency=${atOnce}`, '--test-reporter=spec'];
-const passed = runTitled('tests', process.execPath, [...how, ...found.sort()]);
+console.log('\n── tests');
+const passed = await runTests(found.sort(), atOnce);
 process.exit(isSound && passed ? 0 : 1);
