@@ -35,10 +35,14 @@ export async function boot(host: Host): Promise<boolean> {
   return false;
 }
 
+/** Seconds, as a rule; a machine that has just been signed in to is slow. */
+const BUILD_LIMIT_MS = 5 * 60_000;
+
 /** A working copy may have been renewed since its last start, which at sign-in nobody makes by hand. */
 async function buildPages(log: Host['log']): Promise<void> {
-  const { ok, stderr } = await runChild(process.execPath, [path.join(codeRoot, 'scripts/build-pages.ts')]);
-  if (!ok) log('页面没有重新构建：', stderr.trim());
+  const script = path.join(codeRoot, 'scripts/build-pages.ts');
+  const { ok, stderr, timedOut } = await runChild(process.execPath, [script], { timeoutMs: BUILD_LIMIT_MS });
+  if (!ok) log('页面没有重新构建：', timedOut ? '用时太长' : stderr.trim());
 }
 
 /** A client that has just been closed, or updated, takes a moment to end. */
