@@ -42,7 +42,7 @@ test('a version is prepared again while only its host was at fault, and the one 
   await publish(settings, { ...submittedAt('2027-01-02T00:00:00.000Z'), reviewEnv: old });
   await publish(settings, { ...submittedAt('2027-01-01T00:00:00.000Z'), version: '2.0.0' });
   assert.equal(await staging.catchUp('pump-a'), false);
-  assert.deepEqual(released(), []);
+  assert.deepEqual([released(), (await reviewEnv())?.error], [[], 'env_unreachable']);
 
   far.online = true;
   for (let n = 0; n < 9; n++) assert.equal(await staging.catchUp('pump-a'), true);

@@ -1,4 +1,6 @@
-import type { PublicVm } from '#contracts/environments';
+import { asList } from '#common';
+import { type EnvRelease, listReleases } from '#contracts/environment-releases';
+import { changeVm, type HostView, listHosts, MADE_FOR_REVIEW, type PublicVm } from '#contracts/environments';
 import type { ReviewEnvRecord } from '#contracts/market-apps';
 import { readEnvironments } from '../../environment-service/all-environments.ts';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
@@ -13,8 +15,9 @@ export const reviewEnvKeep = () => process.env.MARKET_REVIEW_ENV_KEEP === '1';
 /** Where reviewers look at them. */
 export const reviewConsoleUrl = ({ publicBase }: Pick<Settings, 'publicBase'>) => `${publicBase}/env/admin/#/env`;
 
-export const FIND_MS = 5000;
+const FIND_MS = 5000;
 const STATUS_MS = 3000;
+const MOST_RELEASES = 200;
 
 /** The review environment of an app, null when there is none, or why nobody knows. */
 export async function findReviewEnv(
@@ -25,6 +28,35 @@ export async function findReviewEnv(
   if (!vms) return { ok: false, error: reason };
   const isIt = ({ name, createdBy }: PublicVm) => name === reviewEnvNameOf(appId) && !isRequested(createdBy);
   return { ok: true, vm: vms.find(isIt) ?? null };
+}
+
+/** Whether those are there who run the review environment of an app, or are to make one. */
+export async function isReviewEnvServed(environments: EnvironmentClient, appId: string): Promise<boolean> {
+  const found = await findReviewEnv(environments, appId);
+  const { data } = await environments.read(listHosts, {}, null, FIND_MS);
+  if (!found.ok || !data) return false;
+  return asList<HostView>(data.hosts).every(
+    ({ id, online, adapter }) => adapter?.available !== false && (online || id !== found.vm?.hostId),
+  );
+}
+
+/**
+ * The review environment of an app when a version runs in it already. The environment service finishes what it has
+ * begun, whoever has left meanwhile; a change has to wait for that, so this asks for one that changes nothing.
+ */
+export async function findReady(
+  environments: EnvironmentClient,
+  appId: string,
+  version: string,
+): Promise<string | null> {
+  const found = await findReviewEnv(environments, appId);
+  if (!found.ok || !found.vm) return null;
+  const { id } = found.vm;
+  const { data: vm } = await environments.change(changeVm, { id }, { createdBy: MADE_FOR_REVIEW });
+  const { data } = await environments.read(listReleases, {}, { limit: MOST_RELEASES }, FIND_MS);
+  const last = asList<EnvRelease>(data?.releases).find(({ vmId }) => vmId === id);
+  const isReady = vm?.status === 'running' && vm.appVersion === version && last?.version === version && last.ok;
+  return isReady ? id : null;
 }
 
 type Recorded = Pick<ReviewEnvRecord, 'envId'> | null | undefined;

@@ -1,12 +1,12 @@
-import { asList, describeError, recordsIn, serial, textOf } from '#common';
-import { createVm, deleteVm, type HostView, listHosts, MADE_FOR_REVIEW } from '#contracts/environments';
-import type { ReviewEnvRecord } from '#contracts/market-apps';
+import { describeError, recordsIn, serial, textOf } from '#common';
+import { createVm, deleteVm, MADE_FOR_REVIEW } from '#contracts/environments';
+import type { ReviewEnvRecord, VersionMeta } from '#contracts/market-apps';
 import type { EnvironmentClient } from '../../environment-service/client.ts';
 import type { Settings } from '../../settings.ts';
 import { readMeta, serializeMetaWrite, updateMeta } from '../../store.ts';
 import type { Deployment } from '../release/deployment.ts';
 import { owedTo } from './owed.ts';
-import { FIND_MS, findReviewEnv, reviewEnvKeep, reviewEnvNameOf } from './review-environments.ts';
+import { findReady, findReviewEnv, isReviewEnvServed, reviewEnvKeep, reviewEnvNameOf } from './review-environments.ts';
 
 /** The environment of each app in which reviewers try its versions out. Nothing here ever holds up a review. */
 export interface Staging {
@@ -32,6 +32,8 @@ const AWAY = ['env_unreachable', 'driver_unavailable'];
 function failure(error: string, more: Partial<Outcome> = {}): Outcome {
   return { ok: false, error, ...(AWAY.includes(error) && { brokenOff: 1 }), ...more };
 }
+
+const NOBODY_THERE = failure('env_unreachable', { brokenOff: 0 });
 
 export function createStaging(
   { dataRoot }: Pick<Settings, 'dataRoot'>,
@@ -91,16 +93,6 @@ export function createStaging(
     return reviewEnv;
   }
 
-  /** Whether those are there who run the app's environment, or are to make one. */
-  async function isServed(appId: string): Promise<boolean> {
-    const found = await findReviewEnv(environments, appId);
-    const { data } = await environments.read(listHosts, {}, null, FIND_MS);
-    if (!found.ok || !data) return false;
-    return asList<HostView>(data.hosts).every(
-      ({ id, online, adapter }) => adapter?.available !== false && (online || id !== found.vm?.hostId),
-    );
-  }
-
   async function record(appId: string, version: string, reviewEnv: ReviewEnvRecord): Promise<void> {
     await serializeMetaWrite(appId, version, () => updateMeta(dataRoot, appId, version, { reviewEnv })).catch(() => {});
   }
@@ -111,6 +103,29 @@ export function createStaging(
     const fault = await remove(reviewEnv.envId);
     const end = fault ? { cleanupError: fault } : { cleanedAt: new Date().toISOString() };
     await record(appId, version, { ...reviewEnv, ...end });
+  }
+
+  async function catchUp(appId: string): Promise<boolean> {
+    const { toPrepare, toRemove } = owedTo(dataRoot, appId);
+    if (!toPrepare && toRemove.length === 0) return true;
+    const isPossible = !environments.configured || (await isReviewEnvServed(environments, appId));
+    if (toPrepare) await prepareAgain(toPrepare, isPossible);
+    else if (isPossible) for (const { version } of toRemove) await cleanUp(appId, version);
+    return isPossible;
+  }
+
+  async function prepareAgain({ appId, version, reviewEnv }: VersionMeta, isPossible: boolean): Promise<void> {
+    const at = new Date().toISOString();
+    const timesBefore = reviewEnv?.brokenOff;
+    if (!isPossible) {
+      // reviewers would be shown the environment of an earlier version
+      if (timesBefore === undefined) await record(appId, version, { version, at, ...NOBODY_THERE });
+      return;
+    }
+    const envId = await findReady(environments, appId, version);
+    if (envId) await record(appId, version, { version, at, ok: true, envId });
+    const { ok } = envId ? { ok: true } : await prepare(appId, version, at, { timesBefore });
+    console.log(`[market] 补建审核环境 ${appId}@${version}：${ok ? '已就绪' : '未成功'}`);
   }
 
   return {
@@ -128,18 +143,7 @@ export function createStaging(
         console.warn(`[market] 审核环境回收失败（不影响审核结果）: ${describeError(error)}`);
       }),
     catchUp: (appId) =>
-      inTurn(appId, async () => {
-        const { toPrepare, toRemove } = owedTo(dataRoot, appId);
-        if (!toPrepare && toRemove.length === 0) return true;
-        if (!(await isServed(appId))) return false;
-        for (const { version } of toRemove) await cleanUp(appId, version);
-        if (!toPrepare) return true;
-        const { version, reviewEnv } = toPrepare;
-        const timesBefore = reviewEnv?.brokenOff;
-        const { ok } = await prepare(appId, version, new Date().toISOString(), { timesBefore });
-        console.log(`[market] 补建审核环境 ${appId}@${version}：${ok ? '已就绪' : '未成功'}`);
-        return true;
-      }).catch((error) => {
+      inTurn(appId, () => catchUp(appId)).catch((error) => {
         console.warn(`[market] 审核环境补建失败（不影响送审/审核）: ${describeError(error)}`);
         return false;
       }),
