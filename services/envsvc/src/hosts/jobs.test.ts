@@ -16,7 +16,9 @@ function clocks(t: TestContext) {
       passed += ms;
       t.mock.timers.tick(ms);
     },
-    jump: (ms: number) => void (set += ms),
+    jump(ms: number): void {
+      set += ms;
+    },
   };
 }
 
