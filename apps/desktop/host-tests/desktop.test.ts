@@ -62,8 +62,10 @@ test('a finished task is told while nobody looks, and a click on the notice lead
     });
   // In place of the system's notices, which a machine without a screen has not: one that is clicked at once.
   let beside = 0;
+  const { frameTree } = await browser.send('Page.getFrameTree');
   browser.on('Runtime.executionContextCreated', ({ context }) => {
-    if (context.name === 'tarnelloHost' && context.auxData?.frameId) beside = context.id;
+    // The frames in the page have such places too, and load whenever the machine has time for them.
+    if (context.name === 'tarnelloHost' && context.auxData?.frameId === frameTree.frame.id) beside = context.id;
   });
   await page.waitForLoadState(); // an earlier document takes its contexts with it
   await browser.send('Runtime.enable');
