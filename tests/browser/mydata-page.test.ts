@@ -97,6 +97,8 @@ test('an app gets a key of its own through the market', async (t) => {
   await tab(page, '申请');
   await page.getByRole('checkbox', { name: '水位/液位' }).check();
   await page.getByLabel('用途').fill('在值守大屏上也查看水位');
+  await page.getByLabel('期限（天）').fill('7');
+  await page.getByText(/^批准后，应用现有的数据授权（\d{4}-\d\d-\d\d 到期）也改为这个期限。$/).waitFor();
   await button(page, '提交申请').click();
   await request.nth(1).waitFor();
   const next = await request.first().getAttribute('data-request');

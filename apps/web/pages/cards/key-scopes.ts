@@ -1,5 +1,6 @@
 import { recordsIn } from '#common/text';
 import type { DataScope } from '#contracts/dataauth';
+import { dayAndTime } from '#kit';
 
 /** How an app stands with its key, as far as it decides what the app may use. */
 export interface Granted {
@@ -21,5 +22,11 @@ export function grantScopes({ status, key, grant }: Granted): DataScope[] {
 export function keptScopes(granted: Granted): { scopes: DataScope[]; writePurpose: string } {
   const scopes = granted.status === 'approved' ? grantScopes(granted) : [];
   const writes = scopes.some(({ access }) => access === 'write' || access === '*');
-  return { scopes, writePurpose: writes ? '沿用已批准的写权限，范围和用途不变。' : '' };
+  return { scopes, writePurpose: writes ? '沿用已批准的写权限，范围和用途不变，期限随本次申请。' : '' };
+}
+
+/** An app has one key at a time: the term that is asked for is the term of all its data. */
+export function termForAll(expiresAt: string | null | undefined): string {
+  const end = expiresAt ? `${dayAndTime(expiresAt).slice(0, 10)} 到期` : '长期有效';
+  return `批准后，应用现有的数据授权（${end}）也改为这个期限。`;
 }

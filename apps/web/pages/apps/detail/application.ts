@@ -2,7 +2,7 @@ import { html, render } from 'lit';
 import type { KeyWish } from '#contracts/app-keys';
 import type { DataScope } from '#contracts/dataauth';
 import { type Control, form, statusTag } from '#kit';
-import { keptScopes } from '../../cards/key-scopes.ts';
+import { keptScopes, termForAll } from '../../cards/key-scopes.ts';
 import { requestKey, requestKeyAtMarket } from '../../data/apps/app-keys.ts';
 import { scopeText } from '../data-scopes.ts';
 import { loadKey } from './key-data.ts';
@@ -45,6 +45,7 @@ export function applicationForm(detail: Detail, leave: () => void, sent: () => v
         kind: 'choice',
         value: '365',
         options: ['90', '180', '365'].map((value) => ({ value, label: `${value} 天` })),
+        hint: detail.key.data?.status === 'approved' && termForAll(detail.key.data.key?.expiresAt),
       },
       {
         name: 'contact',

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit';
 import { live } from 'lit/directives/live.js';
-import { dayAndTime } from '#kit';
 import { displayName } from '../../cards/app-words.ts';
+import { termForAll } from '../../cards/key-scopes.ts';
 import { toCatalog } from '../links.ts';
 import { state } from '../state.ts';
 import { applyForm, edit, type Line, mustWrite, openedAssets } from './form-state.ts';
@@ -65,13 +65,12 @@ export function applyTab(): TemplateResult {
   `;
 }
 
-/** An app has one key at a time: the term that is asked for is the term of all its data. */
+/** Where the app would lose what it has sooner than now. */
 function endsSooner(days: number): TemplateResult | typeof nothing {
   const [opened] = openedAssets();
   const end = opened?.expiresAt;
   if (!opened || (end && Date.parse(end) <= Date.now() + days * 86_400_000)) return nothing;
-  const term = end ? `${dayAndTime(end).slice(0, 10)} 到期` : '长期有效';
-  return html`<span class="hint">批准后，应用现有的数据授权（${term}）也改为这个期限。</span>`;
+  return html`<span class="hint">${termForAll(end)}</span>`;
 }
 
 function submit(event: Event): void {
