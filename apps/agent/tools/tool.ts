@@ -77,3 +77,9 @@ export function isClosed({ free, closed, temporary }: Workspace, file: string): 
   if (real === null) return true;
   return closed.some((place) => isInClosed(place, real)) && !(temporary && isInside(temporary, real));
 }
+
+/** The workspace as far as a folder in it goes, which is not closed itself. Among many files, that is asked far faster. */
+export function partOf(workspace: Workspace, folder: string): Workspace {
+  const real = realPath(folder);
+  return { ...workspace, closed: workspace.closed.filter((place) => !real || isInside(real, place)) };
+}

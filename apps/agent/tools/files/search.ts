@@ -2,7 +2,17 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { breather } from '#common/breather';
 import { cutUnits } from '#common/text';
-import { entriesOf, inputOf, isClosed, locate, required, type Tool, type ToolInput, type Workspace } from '../tool.ts';
+import {
+  entriesOf,
+  inputOf,
+  isClosed,
+  locate,
+  partOf,
+  required,
+  type Tool,
+  type ToolInput,
+  type Workspace,
+} from '../tool.ts';
 import { linesOf } from './text-file.ts';
 
 const MOST_HITS = 200;
@@ -30,7 +40,7 @@ async function search(workspace: Workspace, input: ToolInput): Promise<string> {
   const hits: string[] = [];
   const unread: string[] = [];
   const breathe = breather(); // a run that shows no sign of life for long is ended
-  for (const file of filesBelow(root, (place) => isClosed(workspace, place))) {
+  for (const file of filesBelow(root, workspace)) {
     await breathe();
     const name = path.relative(workspace.folder, file).replaceAll(path.sep, '/'); // as all other tools write paths
     const below = path.relative(root, file) || path.basename(file); // the path may name a single file
@@ -65,14 +75,15 @@ function describeUnread(names: string[]): string {
 }
 
 /** Links are not followed: they could lead out of the workspace. */
-function* filesBelow(place: string, isClosed: (place: string) => boolean): Generator<string> {
+function* filesBelow(place: string, workspace: Workspace): Generator<string> {
   const stat = fs.statSync(place);
   if (stat.isFile()) yield place;
   if (!stat.isDirectory()) return;
+  const here = partOf(workspace, place);
   for (const entry of entriesOf(place)) {
     const inner = path.join(place, entry.name);
-    if (entry.isDirectory() && !PASSED_OVER.includes(entry.name) && !isClosed(inner))
-      yield* filesBelow(inner, isClosed);
-    if (entry.isFile() && !PICTURE.test(inner) && !isClosed(inner)) yield inner;
+    if (entry.isDirectory() && !PASSED_OVER.includes(entry.name) && !isClosed(here, inner))
+      yield* filesBelow(inner, here);
+    if (entry.isFile() && !PICTURE.test(inner) && !isClosed(here, inner)) yield inner;
   }
 }
