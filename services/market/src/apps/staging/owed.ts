@@ -12,7 +12,8 @@ const MOST_TRIES = 5;
  */
 export function owedTo(dataRoot: string, appId: string): { toPrepare: VersionMeta | null; toRemove: VersionMeta[] } {
   const metas = readRecords(dataRoot, appId);
-  const [last] = metas.filter(({ status }) => status === 'review').sort(newestFirst(submittedAt));
+  const waiting = metas.filter((meta) => meta.status === 'review' && submittedAt(meta));
+  const [last] = waiting.sort(newestFirst(submittedAt));
   if (last) return { toPrepare: lacksEnvironment(last) ? last : null, toRemove: [] };
   const isLeft = ({ reviewEnv }: VersionMeta) => reviewEnv?.isOver && !reviewEnv.cleanedAt && !reviewEnv.cleanupError;
   return { toPrepare: null, toRemove: metas.filter(isLeft) };
