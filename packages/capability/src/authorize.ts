@@ -53,7 +53,8 @@ export async function authorize(
   }
   const { reason, message, matchedGrantId = null } = decide(guard, entry, params, context);
   if (reason && reason !== 'approval_required') {
-    return refuse(reason, message || '授权拒绝', { appId, capabilityId, matchedGrantId }, { matchedGrantId });
+    const text = context.dataGrantEnded ? '应用的数据授权已经到期或被收回，请重新申请' : message || '授权拒绝';
+    return refuse(reason, text, { appId, capabilityId, matchedGrantId }, { matchedGrantId });
   }
   const tier = textOf(context.permission).toLowerCase();
   if (tier === 'readonly' && entry.access === 'write') {

@@ -55,6 +55,8 @@ export interface KeyValidation {
     appId: string;
     envId: string;
     status: string;
+    /** The key may last longer, and opens nothing then. */
+    expiresAt: string | null;
     dataScopes: DataScope[];
     scopeText: string;
   } | null;

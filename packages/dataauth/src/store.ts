@@ -11,7 +11,7 @@ import {
 } from '#contracts/dataauth';
 import { generateKey, hashKey } from './key.ts';
 import { appendKeys, changeGrant, grantLines, grantOf, keys, listedGrants } from './ledger.ts';
-import { grantInForce, hasPassed } from './validity.ts';
+import { earlierEnd, grantInForce, hasPassed } from './validity.ts';
 
 export { changeGrant, dataDir, invalidate, resetStore } from './ledger.ts';
 
@@ -62,7 +62,7 @@ export async function issueKey(request: IssueRequest): Promise<IssuedKey> {
     status: 'active',
     createdAt,
     createdBy,
-    expiresAt: earlier(grant.expiresAt ?? null, expiresAt),
+    expiresAt: earlierEnd(grant.expiresAt ?? null, expiresAt),
     revokedAt: null,
     rotateGraceUntil: null,
     replacesKeyId: null,
@@ -223,10 +223,4 @@ function endOfValidity({ expiresAt, ttlDays }: IssueRequest, now: number): strin
   const end = new Date(now + numberOf(ttlDays) * DAY_MS);
   if (Number.isNaN(end.getTime())) throw new Refusal('bad_expiry', `ttlDays 不是有效的天数：${ttlDays}`);
   return end.toISOString();
-}
-
-/** A key never outlives its grant, nor its own term under a longer grant. */
-function earlier(a: string | null, b: string | null): string | null {
-  if (!a || !b) return a || b;
-  return Date.parse(b) < Date.parse(a) ? b : a;
 }

@@ -10,3 +10,9 @@ export function grantInForce(grant: DataGrant | null, now = Date.now()): DataGra
   if (grant?.status !== 'active') return null;
   return grant.expiresAt && hasPassed(grant.expiresAt, now) ? null : grant;
 }
+
+/** A key opens nothing after the end of its grant, nor after its own under a longer grant. Null is no end. */
+export function earlierEnd(a: string | null, b: string | null): string | null {
+  if (!a || !b) return a || b;
+  return Date.parse(b) < Date.parse(a) ? b : a;
+}

@@ -136,8 +136,9 @@ function faultOf(checks: KeyValidation['checks']): string | null {
 }
 
 /** What a grant opens now: one that was revoked or has ended opens nothing. */
-function grantView({ grantId, appId, envId, status }: DataGrant, dataScopes: DataScope[]): KeyValidation['grant'] {
-  return { grantId, appId, envId, status, dataScopes, scopeText: describeScopes(dataScopes) };
+function grantView(grant: DataGrant, dataScopes: DataScope[]): KeyValidation['grant'] {
+  const { grantId, appId, envId, status, expiresAt = null } = grant;
+  return { grantId, appId, envId, status, expiresAt, dataScopes, scopeText: describeScopes(dataScopes) };
 }
 
 /** The key that every client of this environment begins with. */

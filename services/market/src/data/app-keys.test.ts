@@ -112,6 +112,21 @@ test('an approver reads all that the next key opens, whoever gave it to the app,
   assert.deepEqual(approved.body.request.grant.dataScopes, [PUMPS, ...given]);
 });
 
+test('once the term of a later key is over, an earlier one opens nothing, and everybody says so', async (t) => {
+  const { market, data, developer, file, decide } = await startDataMarket(t);
+  const { keyId, request } = (await decide((await file('pump-a')).id, 'approve')).body;
+  const ledger = path.join(data.folder, 'var/dataauth/grants.jsonl');
+  const expiresAt = new Date(Date.now() - 1000).toISOString();
+  fs.appendFileSync(ledger, `${JSON.stringify({ ...JSON.parse(fs.readFileSync(ledger, 'utf8')), expiresAt })}\n`);
+  const { status, grant, key } = (await market.get(`${API}/dev/apps/pump-a/data-key`, developer)).body;
+  assert.deepEqual([status, grant, key.keyId, key.expiresAt], ['expired', null, keyId, expiresAt]);
+  assert.deepEqual(key.dataScopes, request.dataScopes);
+  const { body } = await market.get(`${API}/app-keys/${keyId}/reveal`, admin);
+  const asker = { 'x-data-api-key': body.key };
+  const read = await data.send('POST', '/data/v1/capabilities/device.list/invoke', {}, asker);
+  assert.deepEqual([read.status, read.body.message], [403, '应用的数据授权已经到期或被收回，请重新申请']);
+});
+
 test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {
   const { market, data, keysAtData } = await startDataMarket(t);
   const terms = { appId: 'pump-a', kind: 'SYSTEM', label: '总表', dataScopes: [PUMPS], ttlDays: 30 };

@@ -2,7 +2,7 @@ import { Refusal } from '#common';
 import type { AppGrantSummary, AppKeyRequest, AppKeyState, AppKeySummary, AppKeyWarning } from '#contracts/app-keys';
 import { type KeyValidation, validateKey } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
-import { describeScopes } from '#dataauth';
+import { describeScopes, earlierEnd } from '#dataauth';
 import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
 import type { DataChannel } from './channel.ts';
 import { grantSummary } from './request-decisions.ts';
@@ -79,8 +79,11 @@ function standingOf(found: Partial<KeyValidation>, candidate: Candidate, noted: 
   const { checks, key } = found;
   const revoked = checks?.revoked || key?.status === 'revoked';
   const status = revoked ? 'revoked' : checks?.expired ? 'expired' : checks?.active ? 'approved' : 'unknown';
-  const expiresAt = key?.expiresAt || candidate.expiresAt || null;
-  const grant = found.grant ? grantSummary(found.grant, expiresAt) : noted;
+  const end = key?.expiresAt || candidate.expiresAt || null;
+  const grant = found.grant ? grantSummary(found.grant, end) : noted;
+  const expiresAt = earlierEnd(end, found.grant?.expiresAt ?? null);
+  // a later key with a shorter term has ended, and the app's data with it
+  if (status === 'approved' && hasExpired({ expiresAt })) return unconfirmed({ ...candidate, expiresAt }, 'expired');
   const shown = status === 'approved' ? 'active' : (key?.status ?? status);
   return {
     status,

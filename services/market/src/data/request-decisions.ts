@@ -2,7 +2,7 @@ import { asList, cutUnits, describeError, isAbsent, Refusal, serial, textOf } fr
 import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
 import { type KeyValidation, listKeys } from '#contracts/data-service';
 import type { DataScope, PublicKeyView } from '#contracts/dataauth';
-import { describeScopes, scopeCoverage } from '#dataauth';
+import { describeScopes, earlierEnd, scopeCoverage } from '#dataauth';
 import * as requests from '../app-key-requests.ts';
 import { hasExpired, listKeys as keptKeys } from '../appkeys.ts';
 import type { DataKeyChecks } from '../apps/review/data-keys.ts';
@@ -69,10 +69,11 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
    */
   async function keptFor(request: AppKeyRequest): Promise<AppKeyRequest['kept']> {
     const present = await presentKey(request);
-    if (!present) return;
-    const { uncovered } = scopeCoverage(request.dataScopes, (await openedBy(present)).map(inFullWords));
+    const opened = present && (await openedBy(present));
+    if (!opened) return;
+    const { uncovered } = scopeCoverage(request.dataScopes, opened.dataScopes.map(inFullWords));
     const dataScopes = uncovered.toSorted((one, next) => Number(mayWrite(next)) - Number(mayWrite(one))); // first of all
-    if (dataScopes.length > 0) return { dataScopes, expiresAt: present.expiresAt };
+    if (dataScopes.length > 0) return { dataScopes, expiresAt: opened.expiresAt };
   }
 
   /** The app's newest key, whoever has issued it; none if it is another developer's: new apps may share an id. */
@@ -87,16 +88,16 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   async function keyFor(request: AppKeyRequest, actor: string): Promise<string> {
     const { id, appId, dataScopes, days } = request;
     const left = leftKey(request);
-    if (left && scopeCoverage(await openedBy(left), dataScopes).ok) return left.keyId;
+    if (left && scopeCoverage((await openedBy(left))?.dataScopes, dataScopes).ok) return left.keyId;
     const terms = { appId, label: labelOf(id), dataScopes, ttlDays: days || 365, createdBy: `market-admin:${actor}` };
     return (await appKeys.issueAppKey(terms)).keyId;
   }
 
-  /** What a key opens at this moment. Without the data service nobody can say what would be lost. */
-  async function openedBy({ appId, keyId }: Pick<PublicKeyView, 'appId' | 'keyId'>): Promise<DataScope[]> {
-    const { ok, reason, message, checks, grant } = await keyChecks.validateDataKey(appId, keyId);
+  /** What a key opens now, and until when. Without the data service nobody can say what would be lost. */
+  async function openedBy({ appId, keyId }: Pick<PublicKeyView, 'appId' | 'keyId'>): Promise<AppGrantSummary | null> {
+    const { ok, reason, message, checks, grant, key } = await keyChecks.validateDataKey(appId, keyId);
     if (!checks && reason !== 'key_not_found') throw new Refusal('data_unreachable', message ?? '数据服务没有答复');
-    return ok ? asList<DataScope>(grant?.dataScopes) : [];
+    return ok && grant ? grantSummary(grant, key?.expiresAt) : null;
   }
 
   /** Ends a request that gets no key. */
@@ -175,12 +176,13 @@ const mayWrite = ({ access }: DataScope) => access === 'write' || access === '*'
 
 const labelOf = (id: string) => cutUnits(`数据授权申请 ${id}`, 60);
 
-export function grantSummary(grant: NonNullable<KeyValidation['grant']>, expiresAt?: string | null): AppGrantSummary {
+/** What a key with this end opens under its grant. */
+export function grantSummary(grant: NonNullable<KeyValidation['grant']>, keyEnd?: string | null): AppGrantSummary {
   const dataScopes = asList<DataScope>(grant.dataScopes);
   return {
     grantId: grant.grantId ?? null,
     scopeText: grant.scopeText || describeScopes(dataScopes),
     dataScopes,
-    expiresAt: expiresAt ?? null,
+    expiresAt: earlierEnd(keyEnd ?? null, grant.expiresAt ?? null),
   };
 }
