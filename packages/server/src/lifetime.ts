@@ -1,10 +1,8 @@
 import { flushCompileCache } from 'node:module';
 import { describeError } from '#common';
-import type { Listening, Service } from './service.ts';
+import type { Listening, Place, Service } from './service.ts';
 
-export interface RunOptions {
-  host: string;
-  port: number;
+export interface RunOptions extends Place {
   /** By which the log tells its lines from others. */
   name: string;
   /** What else is to be done when the process is told to end. */
@@ -14,10 +12,10 @@ export interface RunOptions {
 /** Runs a service for as long as its process lives. One that can't listen ends the process and says why. */
 export async function runService(
   service: Pick<Service, 'listen'>,
-  { host, port, name, onSignal }: RunOptions,
+  { name, onSignal, ...place }: RunOptions,
 ): Promise<Listening> {
-  const running = await service.listen({ host, port }).catch((error) => {
-    console.error(`[${name}] 监听失败 ${host}:${port} — ${describeError(error)}`);
+  const running = await service.listen(place).catch((error) => {
+    console.error(`[${name}] 监听失败 ${place.host}:${place.port} — ${describeError(error)}`);
     process.exit(1);
   });
   outliveFaults(name);

@@ -231,6 +231,30 @@ test('a service says when its port is taken, and stops although a connection sta
   await Promise.all([first.stop(), gone]);
 });
 
+test('a service that is told to stop waits for who has asked already, and no longer than it was told', async () => {
+  const answer = Promise.withResolvers<string>();
+  for (const [patienceMs, expected] of [
+    [600_000, 200],
+    [10, 'cut off'],
+  ] as const) {
+    const asked = Promise.withResolvers<void>();
+    const slow = route('GET', '/', {}, () => {
+      asked.resolve();
+      return patienceMs > 10 ? answer.promise : new Promise(() => {});
+    });
+    const { url, stop } = await createService({ routes: [slow], envelope }).listen({ port: 0, patienceMs });
+    const reply = fetch(url).then(
+      ({ status }) => status,
+      () => 'cut off',
+    );
+    await asked.promise;
+    const stopped = stop();
+    answer.resolve('done');
+    assert.equal(await reply, expected);
+    await stopped;
+  }
+});
+
 test('a JSON route keeps more than half the rate of a bare server', async (t) => {
   const body = JSON.stringify({ ok: true, data: { level: 1.2 } });
   const bare = await serve(

@@ -62,7 +62,7 @@ export interface Listening {
   port: number;
   /** Such as `http://127.0.0.1:8091`. */
   url: string;
-  /** Ends within three seconds, whatever is still open. */
+  /** Ends when all requests have been answered, or the service's patience is over. */
   stop(): Promise<void>;
 }
 
@@ -70,7 +70,14 @@ export interface Service {
   table: RouteTable;
   handle(req: IncomingMessage, res: ServerResponse): void;
   /** Fails when the port is taken. */
-  listen(place: { host?: string; port: number }): Promise<Listening>;
+  listen(place: Place): Promise<Listening>;
+}
+
+export interface Place {
+  host?: string;
+  port: number;
+  /** How long requests that are under way may take once the service is told to stop; three seconds when not given. */
+  patienceMs?: number;
 }
 
 const USUAL_LIMIT = 1 << 20;
@@ -240,7 +247,6 @@ function refusalOf(options: ServiceOptions, exchange: Exchange | null, error: un
   return options.fault?.(error) ?? new Refusal('internal_error', '服务器内部错误（详情见服务端日志）');
 }
 
-const STOP_MS = 3000;
 /**
  * A proxy in front may send into a connection just as it is closed here, so they stay open for longer than proxies keep
  * them: 75 seconds in all. Clients that go by what they are told leave after the first five.
@@ -250,16 +256,17 @@ const IDLE = { keepAliveTimeout: 5000, keepAliveTimeoutBuffer: 70_000 };
 async function listen(
   options: ServiceOptions,
   handle: Service['handle'],
-  place: { host?: string; port: number },
+  { host = '127.0.0.1', port, patienceMs = 3000 }: Place,
 ): Promise<Listening> {
-  const { host = '127.0.0.1', port } = place;
   const server = createServer({ ...IDLE, ...options.server }, handle);
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, host, resolve));
   server.on('error', (error) => console.error(error));
+  // Who has the last answer may keep the connection for a minute, and nobody waits for that.
+  server.on('request', (req, res) => res.on('finish', () => server.listening || letGoBy(req, true)));
   const taken = (server.address() as AddressInfo).port;
   const stop = () =>
     new Promise<void>((resolve) => {
-      const last = setTimeout(() => server.closeAllConnections(), STOP_MS);
+      const last = setTimeout(() => server.closeAllConnections(), patienceMs);
       server.close(() => {
         clearTimeout(last);
         resolve();

@@ -4,6 +4,9 @@ import { loadBuiltinConnectors } from './connectors/builtin.ts';
 import { createDataService } from './service.ts';
 import { readSettings } from './settings.ts';
 
+/** Engine and connectors have eight seconds for a write. Broken off, it would be carried out and told as a failure. */
+const LONGEST_WRITE_MS = 10_000;
+
 const settings = readSettings(process.env);
 const { host, port, auditFile, allowedOrigins } = settings;
 const service = createDataService(settings);
@@ -14,7 +17,7 @@ audit.load();
 await loadBuiltinConnectors();
 
 const onSignal = (signal: string) => console.log(`[davudov-data] 收到 ${signal}，退出`);
-await runService(service, { host, port, name: 'data', onSignal });
+await runService(service, { host, port, name: 'data', patienceMs: LONGEST_WRITE_MS, onSignal });
 
 const administration = settings.adminToken ? '已开启' : '关闭（未配 DATA_ADMIN_TOKEN）';
 for (const line of [
