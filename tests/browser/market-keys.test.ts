@@ -104,6 +104,12 @@ test('a new app that reads data gets its key before its first package', async (t
   await page.getByRole('dialog', { name: '新 KEY 已签发' }).waitFor();
   const [key] = await keysAtData('pump-new');
   assert.equal((await upload({ requestedScopes, dataKeyId: key?.keyId })).status, 201);
+
+  // Whoever revokes one of several learns that the app goes on.
+  await market.send('POST', `${API}/app-keys`, { appId: 'pump-new', dataScopes: requestedScopes }, admin);
+  await page.keyboard.press('Escape');
+  await button(row(page, new RegExp(key!.keyId)), '吊销').click();
+  await page.getByRole('dialog').getByText('但应用还有 1 把生效的 KEY').waitFor();
 });
 
 test('requests for data are decided once, whoever else decides meanwhile', async (t) => {

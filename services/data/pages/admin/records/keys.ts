@@ -8,6 +8,9 @@ import { attempt, toast } from '../say.ts';
 import type { Section } from '../section.ts';
 import { issueForm } from './issue-key.ts';
 
+const isInUse = ({ status, expiresAt }: PublicKeyView) =>
+  status === 'active' && !(expiresAt && Date.parse(expiresAt) <= Date.now());
+
 const scopes = (names: readonly string[] | null) => (names ? names.join(', ') : '不限');
 
 export function keyLedger(redraw: () => void): Section {
@@ -50,9 +53,12 @@ export function keyLedger(redraw: () => void): Section {
   const reload = () => attempt('', keys.load);
   const issue = issueForm(redraw, reload);
 
-  async function revoke({ keyId }: PublicKeyView): Promise<void> {
+  async function revoke({ keyId, appId }: PublicKeyView): Promise<void> {
     const text = '吊销后这把 KEY 立即失效，确定继续？';
-    if (!(await confirm({ title: '吊销 KEY', text, action: '吊销', danger: true }))) return;
+    // all keys of an app open what it was granted last
+    const others = all.filter((key) => key.appId === appId && key.keyId !== keyId && isInUse(key)).length;
+    const more = others && `但应用还有 ${others} 把生效的 KEY，能用同样的数据：要停掉应用，请一并吊销。`;
+    if (!(await confirm({ title: '吊销 KEY', text, more, action: '吊销', danger: true }))) return;
     await attempt('吊销失败：', async () => {
       await askData(revokeKey, { keyId }, { reason: '管理台吊销' });
       toast('KEY 已吊销', 'ok');

@@ -7,9 +7,9 @@ import { openKeyDetailModal, openRevokeKeyModal, revealAppKey } from './operatio
 /** What can be done with a key, wherever it is listed. */
 export function keyActions(key: AppKeyRecord, load: () => Promise<void>): TemplateResult {
   const { keyId, vaulted } = key;
-  const revoke = async () => {
-    if (await openRevokeKeyModal(keyId)) await load();
-  };
+  const revoke = whileBusy(async () => {
+    if (await openRevokeKeyModal(key)) await load();
+  });
   const isActive = keyStateOf(key) === 'active';
   return html`
     <button type="button" class="small" @click=${() => openKeyDetailModal(key)}>详情</button>

@@ -3,7 +3,7 @@ import type { AppKeyRecord } from '#contracts/app-keys';
 import { dayAndTime, dialog, facts, formDialog, toast } from '#kit';
 import * as keys from '../../calls/keys.ts';
 import { whyNot } from '../../calls/market.ts';
-import { scopeText } from '../../shared/data-access.ts';
+import { keyStateOf, scopeText } from '../../shared/data-access.ts';
 import { keyKindLabel } from '../../shared/labels.ts';
 import { keyStatusPill } from '../../shared/pills.ts';
 import { showSecretModal } from './secret.ts';
@@ -44,7 +44,8 @@ export function openKeyDetailModal(key: AppKeyRecord): void {
 }
 
 /** Ends a key for good. */
-export async function openRevokeKeyModal(keyId: string): Promise<boolean> {
+export async function openRevokeKeyModal({ keyId, appId }: AppKeyRecord): Promise<boolean> {
+  const others = await otherKeys(keyId, appId);
   const revoked = await formDialog({
     title: '吊销应用 KEY',
     subtitle: keyId,
@@ -60,7 +61,9 @@ export async function openRevokeKeyModal(keyId: string): Promise<boolean> {
       { name: 'known', label: '我已知晓：吊销后不可恢复，需要重新签发。', kind: 'tick', wide: true },
     ],
     note: () =>
-      html`<p class="notice warn">吊销后该应用的所有 token 立即失效，且不可恢复；本操作会写入数据服务台账。</p>`,
+      html`<p class="notice warn">吊销后该应用的所有 token 立即失效，且不可恢复；本操作会写入数据服务台账。${
+        others ? `但应用还有 ${others} 把生效的 KEY，能用同样的数据：要停掉应用，请一并吊销。` : ''
+      }</p>`,
     ready: ({ known }) => known,
     submit: [{ id: 'revoke', label: '确认吊销', danger: true }],
     busy: '吊销中…',
@@ -71,4 +74,10 @@ export async function openRevokeKeyModal(keyId: string): Promise<boolean> {
   });
   if (revoked) toast('已吊销，应用 token 已失效', 'ok');
   return revoked !== null;
+}
+
+/** How many keys the app goes on with: all of them open what it was granted last. */
+async function otherKeys(keyId: string, appId: string): Promise<number> {
+  const { data } = await keys.listKeys(AbortSignal.timeout(5000), appId);
+  return data?.keys.filter((key) => key.keyId !== keyId && keyStateOf(key) === 'active').length ?? 0;
 }
