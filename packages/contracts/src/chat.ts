@@ -280,7 +280,7 @@ export interface DoneEvent {
   error: string | null;
   /** Absent on a failed turn. */
   elapsedMs?: number;
-  /** Only on a turn that made a plan. */
+  /** Only on a turn that was to make a plan. */
   plan?: true;
   artifacts?: ArtifactRecord[];
   /** Id of the stored answer; empty when it was not stored. */

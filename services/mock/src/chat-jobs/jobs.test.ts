@@ -172,8 +172,9 @@ test('every end of a job ends its question, before readers hear of the end', asy
 });
 
 test('the end of a cancelled turn leaves its job cancelled', () => {
-  const job = createJob({});
+  const job = createJob({ plan: true });
   cancelJob(job);
+  assert.equal((job.events[0] as DoneEvent).plan, true, 'a page must not offer to carry it on');
   emit(job, { ...DONE, ok: false, error: 'cancelled' });
   const dones = job.events.filter((event: ChatStreamEvent) => event.kind === 'done');
   assert.deepEqual([job.status, dones.length], ['cancelled', 2]);

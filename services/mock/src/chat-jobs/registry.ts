@@ -113,7 +113,8 @@ export function cancelJob(job: ChatJob | null): boolean {
   expireQuestions(job, 'cancelled');
   job.status = 'cancelled';
   job.endedAt = Date.now();
-  emit(job, { kind: 'done', ok: false, error: 'cancelled', answer: '', sessionId: job.sessionId });
+  const plan = job.plan ? ({ plan: true } as const) : {};
+  emit(job, { kind: 'done', ok: false, error: 'cancelled', answer: '', sessionId: job.sessionId, ...plan });
   return true;
 }
 

@@ -1,6 +1,7 @@
 import { html, render } from 'lit';
 import { cutUnits, describeError } from '#common/text';
 import type { UploadResult } from '#contracts/uploads';
+import { failureText } from '#kit';
 import { recogniseText, uploadFile } from '../../data/chat/uploads.ts';
 import { S } from '../chat-state.ts';
 import { $, addMsg, fileToB64, fmtSize } from '../messages/index.ts';
@@ -74,7 +75,7 @@ export async function uploadAttachments(files: PendingAttachment[], signal?: Abo
     try {
       const reply = await uploadFile({ name, mime: file.type, dataBase64: await fileToB64(file) }, signal);
       if (reply.ok && reply.data) stored.push(reply.data);
-      else if (reply.error !== 'aborted') reportFailure(name, reply.message || `HTTP ${reply.status}`);
+      else if (reply.error !== 'aborted') reportFailure(name, failureText(reply));
     } catch (fault) {
       reportFailure(name, describeError(fault));
     }
