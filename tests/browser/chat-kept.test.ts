@@ -94,7 +94,8 @@ test('what never reached the gateway is there after a reload, where it was asked
   };
   const reloaded = async (...texts: string[]) => {
     await page.reload();
-    await page.locator('.history-divider').waitFor();
+    const last = questions(page).nth(texts.length - 1); // the oldest are drawn last
+    await last.waitFor();
     assert.deepEqual(await questions(page).allInnerTexts(), texts);
   };
   const askAgain = async (text: string) => {
@@ -116,6 +117,22 @@ test('what never reached the gateway is there after a reload, where it was asked
     'what was asked again can’t be sent once more by mistake',
   );
   await reloaded('水泵呢', '继续', '继续', '相机呢', '风机呢');
+});
+
+test('files that found no gateway go with their message on the second try', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const roads = /\/(upload|chat\/stream)$/;
+  await page.route(roads, (route) => route.abort());
+  await page.setInputFiles('input[type=file]', { name: '水位.csv', mimeType: 'text/csv', buffer: Buffer.from('1,2') });
+  await say(page, '看这个表');
+  await page.getByText('「水位.csv」上传失败').waitFor();
+  await status(page).getByText('接回失败').waitFor();
+  await page.unroute(roads);
+  await page.getByText('再试一次').click();
+  await answers(page).last().getByText('【附件1】水位.csv').waitFor();
+  await page.locator('.msg.user', { hasText: '看这个表' }).getByText('水位.csv').waitFor();
+  assert.equal(await questions(page).count(), 1);
 });
 
 test('a long answer leaves its state in sight and its reader alone', async (t) => {
