@@ -1,11 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { describeError } from '#common';
-import type { Parts } from '../../parts.ts';
+import type { Settings } from '../../settings.ts';
 import { listApps } from '../../store.ts';
+import type { Staging } from './staging.ts';
 
 const LOOK_EVERY_MS = 10_000;
 
-type Needed = Pick<Parts, 'settings' | 'staging'>;
+interface Needed {
+  settings: Pick<Settings, 'dataRoot'>;
+  staging: Staging;
+}
 
 /**
  * Sees to it that reviews get their environments, and that these go, though this process was killed meanwhile or the
