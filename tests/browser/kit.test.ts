@@ -186,19 +186,38 @@ test('a question from before the log-in signs nobody out', async (t) => {
   assert.equal(await dialog(page, SIGN_IN).count(), 0);
 });
 
-test('what is read aloud comes in its order, and where it can be heard', async (t) => {
+test('what is read aloud is read whole and in its order, where it can be heard', async (t) => {
   const page = await openPage(t, 'about:blank');
   await page.setContent('<p>泵房</p><dialog>停泵？</dialog>');
   const source = fs.readFileSync(path.join(codeRoot, 'packages/page-kit/src/say-aloud.ts'), 'utf8');
   const { code } = transformSync(source, { loader: 'ts' });
   await page.addScriptTag({ type: 'module', content: `${code}; Object.assign(window, { sayAloud })` });
-  await page.evaluate(`sayAloud('一号泵已停'); sayAloud('二号泵已停')`);
-  const heard = (text: string) => page.locator('body > [role=status]').getByText(text, { exact: true });
-  await heard('一号泵已停').waitFor();
-  await page.evaluate(`document.querySelector('dialog').showModal()`);
-  await page.locator('dialog > [role=status]').getByText('二号泵已停').waitFor();
-  assert.equal(await heard('二号泵已停').count(), 0);
+  await page.evaluate(noteWhatIsSaid);
+  const said = () => page.evaluate<string[]>('said');
+  const long = '水位正常。\n'.repeat(2000);
+  await page.evaluate(`sayAloud('已停'); sayAloud('已停'); sayAloud(${JSON.stringify(long)})`);
+  await until('all of it', async () => (await said()).join('').length >= long.length);
+  const [first, second, ...pieces] = await said();
+  assert.deepEqual([first?.trim(), second?.trim()], ['已停', '已停']);
+  assert.notEqual(first, second, 'readers pass over what they have just read');
+  assert.equal(pieces.map((piece) => piece.replace('\u00a0', '')).join(''), long);
+
+  await until('silence', () => page.evaluate(`!document.querySelector('[role=log]').textContent`));
+  await page.evaluate(`sayAloud('二号泵已停'); document.querySelector('dialog').showModal()`);
+  await page.locator('dialog > [role=log]').getByText('二号泵已停').waitFor();
+  assert.equal(await page.locator('body > [role=log]').innerText(), '', 'it would be read again after the dialog');
 });
+
+/** Runs in the page. */
+function noteWhatIsSaid(): void {
+  const said: string[] = [];
+  Object.assign(globalThis, { said });
+  new MutationObserver((changes) => {
+    for (const { target, addedNodes } of changes) {
+      if ((target as Element).role === 'log') for (const { textContent } of addedNodes) said.push(textContent ?? '');
+    }
+  }).observe(document, { childList: true, subtree: true });
+}
 
 test('a form sends once, and says what is wrong where it is wrong', async (t) => {
   const { service, page } = await openConsole(t, '#/releases');
