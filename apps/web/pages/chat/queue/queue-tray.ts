@@ -56,7 +56,7 @@ export function reportLostFiles(): void {
 function trayOf(queue: SendQueue): TemplateResult {
   return html`
     <div class="queue-head">
-      <span class="queue-title" aria-live="polite">待发送 ${queue.items.length} 条</span>
+      <span class="queue-title" aria-live="polite" aria-atomic="true">待发送 ${queue.items.length} 条</span>
       ${
         queue.paused
           ? html`<span class="tag warn">队列已暂停</span>
