@@ -35,8 +35,8 @@ export interface AppKeyRequest {
   requester: string;
   dataScopes: DataScope[];
   /**
-   * Only for approvers, while it is pending: what the app has now, until when, and beside what is asked for. The next key
-   * takes the place of the present one, so it opens this as well, for `days`.
+   * Only for approvers, while it is pending: until when the app has its present data, and what of it nobody asks for here.
+   * The next key takes the place of the present one, so it opens this as well, and all of it for `days`.
    */
   kept?: { dataScopes: DataScope[]; expiresAt: string | null };
   purpose: string;

@@ -84,13 +84,15 @@ test('an approver reads all that the next key opens, whoever gave it to the app,
   const control = { ...PUMPS, dataDomains: ['control'], access: 'write' };
   const writing = await file('pump-a', { dataScopes: [control], writePurpose: '启停一号泵，由值班员确认', days: 7 });
   const { id } = await file('pump-a');
-  const kept = async () => {
+  const kept = async (request = id) => {
     const { body } = await market.get(`${API}/app-key-requests?status=pending`, approver);
-    return body.requests.find((one: { id: string }) => one.id === id).kept;
+    return body.requests.find((one: { id: string }) => one.id === request).kept;
   };
   assert.equal(await kept(), undefined);
   const { grant } = (await decide(writing.id, 'approve')).body.request;
   assert.deepEqual(await kept(), { dataScopes: [control], expiresAt: grant.expiresAt });
+  const renewed = await file('pump-a', { dataScopes: [control], writePurpose: '启停一号泵，由值班员确认' });
+  assert.deepEqual(await kept(renewed.id), { dataScopes: [], expiresAt: grant.expiresAt });
   const late = await decide(id, 'approve', { kept: [] });
   assert.deepEqual([late.status, late.body.error], [409, 'request_changed']);
 

@@ -70,10 +70,10 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   async function keptFor(request: AppKeyRequest): Promise<AppKeyRequest['kept']> {
     const present = await presentKey(request);
     const opened = present && (await openedBy(present));
-    if (!opened) return;
+    if (!opened?.dataScopes.length) return;
     const { uncovered } = scopeCoverage(request.dataScopes, opened.dataScopes.map(inFullWords));
     const dataScopes = uncovered.toSorted((one, next) => Number(mayWrite(next)) - Number(mayWrite(one))); // first of all
-    if (dataScopes.length > 0) return { dataScopes, expiresAt: opened.expiresAt };
+    return { dataScopes, expiresAt: opened.expiresAt };
   }
 
   /** The app's newest key, whoever has issued it; none if it is another developer's: new apps may share an id. */

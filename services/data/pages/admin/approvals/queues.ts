@@ -162,7 +162,8 @@ function chips(scopes: DataScope[]): TemplateResult {
 function alsoFor(kept: PendingItem['kept']): TemplateResult | typeof nothing {
   if (!kept) return nothing;
   const end = kept.expiresAt ? `${dayAndTime(kept.expiresAt).slice(0, 10)} 到期` : '长期有效';
-  return html`<p>应用现有的授权（${end}）也改为这个期限：</p>${chips(kept.dataScopes)}`;
+  const more = kept.dataScopes.length > 0;
+  return html`<p>应用现有的授权（${end}）也改为这个期限${more ? '：' : '。'}</p>${more ? chips(kept.dataScopes) : nothing}`;
 }
 
 /** Users may ask in words of their own. An approval would be stored, and open nothing. */

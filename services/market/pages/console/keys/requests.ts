@@ -12,7 +12,8 @@ import { scopeLines } from './scopes.ts';
 export async function approveAppKeyRequest(request: AppKeyRequest): Promise<boolean> {
   const { dataScopes, kept, days } = request;
   const end = kept?.expiresAt ? `${dayOf(kept.expiresAt)} 到期` : '长期有效';
-  const more = kept && html`<br>应用现有的授权（${end}）也改为这个期限：${scopeLines(kept.dataScopes)}`;
+  const others = kept?.dataScopes.length ? html`：${scopeLines(kept.dataScopes)}` : '。';
+  const more = kept && html`<br>应用现有的授权（${end}）也改为这个期限${others}`;
   const sure = await confirm({
     title: '确认通过数据授权申请',
     text: html`通过后将签发应用 KEY 并写入授权台账：${scopeLines(dataScopes)}；<br>期限 ${days || 365} 天。此操作会写入审计。${more}`,
