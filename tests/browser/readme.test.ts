@@ -23,7 +23,7 @@ test('the README leads from the start to a level that was read and a write that 
   const model = await startThinkingModel(t, {
     [LEVEL]: [[{ tool: 'device_list' }], [{ tool: 'device_get_properties', input: { deviceCode: PUMP } }], '1.42 米。'],
     [SWITCH]: [
-      { tool: 'device_set_property', input: { deviceCode: PUMP, code: 'APumpStartStopControl', value: 1 } },
+      { tool: 'device_set_property', input: { deviceCode: PUMP, code: 'APumpStartStopControl', value: 0 } },
       '已提交，等待审批。',
     ],
   });
@@ -60,7 +60,7 @@ test('the README leads from the start to a level that was read and a write that 
   await card.getByText(APPROVE, { exact: true }).waitFor();
   assert.doesNotMatch(await card.innerText(), /去审批|不可完成/, 'there is no workbench to go to');
   const approving = shell(APPROVE);
-  await approving.says(/APumpStartStopControl = 1 on K0801AB-DUV-01-02/);
+  await approving.says(/APumpStartStopControl = 0 on K0801AB-DUV-01-02/);
   approving.child.stdin!.end('y\n');
   await approving.says(/Approved: executed/);
 
