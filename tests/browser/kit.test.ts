@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { transformSync } from 'esbuild';
+import { buildSync } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { codeRoot } from '#common';
 import { until } from '../support.ts';
@@ -189,9 +188,15 @@ test('a question from before the log-in signs nobody out', async (t) => {
 test('what is read aloud is read whole and in its order, where it can be heard', async (t) => {
   const page = await openPage(t, 'about:blank');
   await page.setContent('<p>泵房</p><dialog>停泵？</dialog>');
-  const source = fs.readFileSync(path.join(codeRoot, 'packages/page-kit/src/say-aloud.ts'), 'utf8');
-  const { code } = transformSync(source, { loader: 'ts' });
-  await page.addScriptTag({ type: 'module', content: `${code}; Object.assign(window, { sayAloud })` });
+  const { outputFiles } = buildSync({
+    stdin: {
+      contents: `import { sayAloud } from './say-aloud.ts'; import { toast } from './toast.ts'; Object.assign(window, { sayAloud, toast })`,
+      resolveDir: path.join(codeRoot, 'packages/page-kit/src'),
+    },
+    bundle: true,
+    write: false,
+  });
+  await page.addScriptTag({ content: outputFiles[0]!.text });
   await page.evaluate(noteWhatIsSaid);
   const said = () => page.evaluate<string[]>('said');
   const long = '水位正常。\n'.repeat(2000);
@@ -206,6 +211,10 @@ test('what is read aloud is read whole and in its order, where it can be heard',
   await page.evaluate(`sayAloud('二号泵已停'); document.querySelector('dialog').showModal()`);
   await page.locator('dialog > [role=log]').getByText('二号泵已停').waitFor();
   assert.equal(await page.locator('body > [role=log]').innerText(), '', 'it would be read again after the dialog');
+
+  await page.evaluate(`toast('已提交'); document.querySelector('dialog').close(); sayAloud('完')`);
+  await until('the end', async () => (await said()).some((text) => text.trim() === '完'));
+  assert.doesNotMatch((await said()).join(), /已提交/, 'the toast itself is heard');
 });
 
 /** Runs in the page. */

@@ -12,7 +12,11 @@ export function toast(text: string, tone: Tone = 'plain', ms = TOAST_MS): void {
   tray.append(note);
   if (tray.matches(':popover-open')) tray.hidePopover(); // else Chromium 114 takes it for a fault
   tray.showPopover(); // shown last, so that it stands above a dialog that opened meanwhile
-  if (document.querySelector('dialog:modal')) sayAloud(text);
+  setTimeout(() => {
+    if (!document.querySelector('dialog:modal')) return; // one that closed with it: the tray itself is heard
+    note.ariaHidden = 'true';
+    sayAloud(text);
+  });
   setTimeout(() => {
     note.remove();
     if (!tray.childElementCount) tray.hidePopover();
