@@ -10,7 +10,7 @@ import { readJson, replaceFile } from '#common/files';
 import { appendLine } from '#common/json-lines';
 import { isPortFree } from '#common/ports';
 import { isAlive } from '#common/processes';
-import { AWAY, type Container } from './docker-state.ts';
+import { AWAY, BY_ENGINE, type Container } from './docker-state.ts';
 
 /** As long as the image that a container is copied into takes to write. */
 const COPY_MS = 1000;
@@ -18,7 +18,7 @@ const COPY_MS = 1000;
 const [state, command, ...args] = process.argv.slice(2) as [string, string, ...string[]];
 appendLine(path.join(state, 'calls.jsonl'), { args: [command, ...args] });
 
-if (fs.existsSync(path.join(state, AWAY))) {
+if (fs.existsSync(path.join(state, AWAY)) && !process.env[BY_ENGINE]) {
   console.error('Cannot connect to the Docker daemon at unix:///var/run/docker.sock. Is the docker daemon running?');
   process.exit(1);
 }

@@ -19,3 +19,6 @@ export interface Container {
 
 /** The file whose presence says that the engine is away. */
 export const AWAY = 'away';
+
+/** The variable by which the engine's own start gets past that: its containers run before it answers anybody. */
+export const BY_ENGINE = 'DOUBLE_STARTS';

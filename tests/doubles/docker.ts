@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { isAlive, parseJson, readLines } from '#common';
 import { portWindow, tempDir } from '../support.ts';
-import { AWAY, type Container } from './docker-state.ts';
+import { AWAY, BY_ENGINE, type Container } from './docker-state.ts';
 
 /**
  * A container engine for one machine. Usually a stand-in: its command runs the mounted app as a process of its own. With
@@ -82,8 +82,9 @@ function standIn(t: TestContext): Engine {
       for (const { pid } of live()) process.kill(-pid, 'SIGKILL');
     },
     startEngine() {
+      const env = { ...process.env, [BY_ENGINE]: '1' };
+      for (const { name, returns } of containers()) if (returns) execFileSync(command, ['start', name], { env });
       fs.rmSync(away);
-      for (const { name, returns } of containers()) if (returns) execFileSync(command, ['start', name]);
     },
   };
 }
