@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { TurnRequest } from '#contracts/chat';
+import { until } from '#tests/support';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
 import { startClient, startPlainClient } from './client.ts';
@@ -12,8 +13,8 @@ test('a long answer stays whole in the mode that allows it, and the mode stays w
   const page = await openPage(t, client.page('chat.html?new=1'));
   const label = page.locator('#modeLabel');
   const keptMode = (key: string) => page.evaluate(`localStorage.getItem('davudov.mode.${key}')`);
+  await until('the usual mode', async () => (await keptMode('new')) === 'standard'); // its name stands there before
   assert.equal(await label.innerText(), '标准');
-  assert.equal(await keptMode('new'), 'standard');
   await page.click('#modeBtn');
   await page.getByRole('option', { name: /^方案\s*结构化长答/ }).click();
   assert.equal(await page.locator('#modeMenu').isVisible(), false);

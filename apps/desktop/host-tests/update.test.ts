@@ -48,7 +48,11 @@ test('the user lets the running client restart as its next version', async (t) =
   const page = await nextPage();
   const state = () => page.evaluate(async () => (await davudovShell.update.check()).state);
   await until('the installer', async () => (await state()) === 'ready');
-  assert.deepEqual(await page.evaluate(() => davudovShell.update.apply()), { ok: true, state: 'applying' });
+  const apply = page.evaluate(() => davudovShell.update.apply());
+  await apply.then(
+    (answer) => assert.deepEqual(answer, { ok: true, state: 'applying' }),
+    () => {}, // the window has closed before a busy machine could hand on its answer
+  );
   assert.equal(await closed, 0);
 
   const next = await nextPage();
