@@ -30,7 +30,7 @@ export function readOutput(emit: (event: TurnEvent) => void, team: LiveTeam): Ru
 
   const take = (line: Unchecked<AgentLine>) => {
     const callId = textOf(line.callId);
-    switch (line.type) {
+    switch (line.type as AgentLine['type']) {
       case 'session': {
         const sessionId = textOf(line.sessionId);
         if (sessionId) emit({ kind: 'session', sessionId });
