@@ -50,11 +50,10 @@ export function pageUsers(): View {
       {
         title: '服务权限',
         class: 'rights',
-        cell({ services }) {
-          const rights = servicesInline(services);
-          const each = rights.split(/(?<= ·) /).map((right) => html`<span class="whole">${right}</span> `);
-          return html`<div class="two-lines" title=${rights}>${each}</div>`;
-        },
+        cell: ({ services }) =>
+          servicesInline(services)
+            .split(/(?<= ·) /)
+            .map((right) => html`<span class="whole">${right}</span> `),
       },
       {
         title: '可用应用',
