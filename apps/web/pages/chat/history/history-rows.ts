@@ -18,7 +18,7 @@ export function withUnheard(stored: ReplayMessage[], cached: ChatCacheEntry[]): 
     const later = stored.filter((message) => message.role === 'user' && (message.at ?? 0) >= at);
     if (!unheard || later.some((message) => compared(message.text) === compared(text))) continue; // asked again since
     const next = later[0] ? messages.indexOf(later[0]) : messages.length;
-    const failure = { status: 'failed', error: UNHEARD, ...(unheard.plan ? { plan: true } : {}) } as const;
+    const failure = { status: 'failed', error: UNHEARD, ...(unheard.plan ? ({ plan: true } as const) : {}) } as const;
     messages.splice(
       next,
       0,
