@@ -7,6 +7,7 @@ import type { Parts } from '../parts.ts';
 import { findPackage } from '../unpack/packages.ts';
 import {
   addSnapshot,
+  begin,
   boot,
   markDeployed,
   placeCode,
@@ -34,7 +35,7 @@ export async function startVm(parts: Parts, id: string): Promise<VmRecord> {
 
 export async function stopVm(parts: Parts, id: string): Promise<VmRecord> {
   const vm = parts.store.take(id);
-  if (vm.status === 'running') parts.started.mark(id, 'unsure'); // a full disk refuses that before the app is gone
+  if (vm.status === 'running') begin(parts, id);
   const stopped = parts.dispatch.stopService(vm);
   if (usesContainers(parts)) await stopped;
   else stopped.catch(() => {}); // the next start waits for its end

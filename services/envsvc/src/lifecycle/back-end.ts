@@ -10,9 +10,15 @@ export function usesContainers({ settings }: Pick<Parts, 'settings'>): boolean {
   return settings.driver === 'docker';
 }
 
+/** Notes that a change of what runs has begun. A disk that is too full for its end refuses it here, and the app runs on. */
+export function begin({ store, started }: Parts, id: string): void {
+  store.probe();
+  started.mark(id, 'unsure');
+}
+
 /** Starts the back end of an environment and writes into the record where it runs. */
 export async function boot(parts: Parts, vm: VmRecord): Promise<void> {
-  parts.started.mark(vm.id, 'unsure');
+  begin(parts, vm.id);
   noteRunning(vm, await parts.dispatch.bootService(vm));
 }
 
@@ -56,7 +62,7 @@ export async function placeCode(parts: Parts, vm: VmRecord, request: DeployPaylo
   const { started, dispatch } = parts;
   const state = started.all()[vm.id];
   const asBefore = () => (state ? started.mark(vm.id, state) : started.forget(vm.id));
-  started.mark(vm.id, 'unsure');
+  begin(parts, vm.id);
   const result = await dispatch.deploy(vm, request).catch((error) => {
     if (!(error instanceof Unanswered)) asBefore();
     throw error;
@@ -109,7 +115,7 @@ export async function returnTo(parts: Parts, vm: VmRecord, snapshot: VmSnapshot)
     if (vm.appId && vm.status === 'running') await boot(parts, vm);
     return;
   }
-  parts.started.mark(vm.id, 'unsure');
+  begin(parts, vm.id);
   const result = await parts.dispatch.rollback(vm, snapshot);
   if (!result.ok) throw new Error(result.reason || 'docker 回滚失败');
   vm.codeId = newId('code_', 4);

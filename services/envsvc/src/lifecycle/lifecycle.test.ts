@@ -4,9 +4,13 @@ import { createServer } from 'node:http';
 import path from 'node:path';
 import { test } from 'node:test';
 import { readLines } from '#common';
+import type { VmRecord } from '#contracts/environments';
 import { installDocker } from '#tests/doubles/docker';
 import { packApp, startEnvironments, type TestEnvironments } from '#tests/environments';
-import { until } from '#tests/support';
+import { tempDir, until } from '#tests/support';
+import { createParts } from '../parts.ts';
+import { readSettings } from '../settings.ts';
+import { stopVm } from './actions.ts';
 
 const folderOf = ({ folder }: TestEnvironments) => path.join(folder, 'services/var/envsvc');
 
@@ -153,6 +157,30 @@ test('a service killed in the middle of a release comes back with the code befor
     return reply.status === 200 && reply.body;
   });
   assert.deepEqual(body, { says: '1.0.0', version: '1.0.0' });
+});
+
+test('a disk with no room for the records refuses a change before the app is gone', async (t) => {
+  const stopped: string[] = [];
+  const driver = {
+    driver: 'docker',
+    note: '',
+    bootService: async () => ({ port: 22_000 }),
+    stopService: async ({ id }: VmRecord) => stopped.push(id) > 0,
+  };
+  const settings = readSettings({ ENV_DATA: tempDir(t), ENV_DRIVER: 'docker' });
+  const parts = createParts(settings, driver, { available: true, note: '' });
+  parts.store.save({ id: 'vm_1', hostId: 'local', status: 'running' } as VmRecord);
+  parts.started.mark('vm_1', 'up');
+  const { renameSync } = fs;
+  const rename = t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (to.endsWith('vms.json')) throw new Error('ENOSPC');
+    renameSync(from, to);
+  });
+  await assert.rejects(stopVm(parts, 'vm_1'), /ENOSPC/);
+  assert.deepEqual([stopped, parts.started.all()], [[], { vm_1: 'up' }]);
+  rename.mock.restore();
+  assert.equal((await stopVm(parts, 'vm_1')).status, 'stopped');
+  assert.deepEqual([stopped, parts.started.all()], [['vm_1'], {}]);
 });
 
 test('changes wait for each other, reads for nobody, and who has left changes nothing', async (t) => {

@@ -21,6 +21,8 @@ export interface VmStore {
   /** Puts a record in the place of the one with its id, or behind all others. Only within `withVmsWrite`. */
   save(vm: VmRecord): void;
   remove(id: string): void;
+  /** Fails where the disk has no room for the records, by writing them as they stand. */
+  probe(): void;
 }
 
 const ATTEMPTS = 4;
@@ -57,6 +59,7 @@ export function createVmStore(folder: string): VmStore {
         const at = all.findIndex((vm) => vm.id === id);
         if (at >= 0) all.splice(at, 1);
       }),
+    probe: () => document.write(document.read()),
   };
 }
 
