@@ -30,7 +30,7 @@ export interface DataRequest {
 }
 
 /** What approvers are told of a user's `days`, which are no end: what was granted lasts as long as the app's key. */
-export const NO_END = '授权不会自动到期，需要时请收回。';
+export const NO_END = '满期后不会自动收回，授权与应用的 KEY 一起到期；需要时请提前收回。';
 
 /** What a user asks for, for the app that the key belongs to unless another one is named. */
 export type DataWish = Partial<Pick<DataRequest, 'appId' | 'system' | 'category' | 'purpose' | 'days'>>;
