@@ -156,7 +156,7 @@ test('requests for data are decided once, whoever else decides meanwhile', async
   await button(row(page, /查看泵房水位/), '通过').click();
   await page
     .getByRole('dialog')
-    .getByText(/数据类别「水位\/液位」.*授权不会自动到期，需要时请收回。/)
+    .getByText(/数据类别「水位\/液位」.*满期后不会自动收回/)
     .waitFor();
   await button(page.getByRole('dialog'), '确认通过').click();
   await says(page, '待审批 0 条（');
