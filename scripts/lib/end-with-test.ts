@@ -8,6 +8,7 @@ const running = new Set<ChildProcess>();
 
 // A program that a test forks is given the same options.
 if (process.argv[1]?.endsWith('.test.ts')) {
+  delete process.env.FORCE_COLOR; // in a terminal the runner sets it, and tests read what their programs print
   subscribe('child_process', (message) => {
     const { process: child } = message as { process: ChildProcess };
     running.add(child);

@@ -6,7 +6,7 @@ import { isAlive, runChild } from '#common';
 import { tempDir, until } from '#tests/support';
 
 /** Runs test files as `npm test` does. */
-function run(folder: string, texts: Record<string, string>, limitMs?: number) {
+function run(folder: string, texts: Record<string, string>, limitMs?: number, more: NodeJS.ProcessEnv = {}) {
   const files = Object.entries(texts).map(([name, text]) => {
     const file = path.join(folder, `${name}.test.ts`);
     fs.writeFileSync(file, `import { test } from 'node:test';\n${text}`);
@@ -17,7 +17,7 @@ function run(folder: string, texts: Record<string, string>, limitMs?: number) {
   const call = `runTests(${JSON.stringify(files)}, 2, ${limitMs})`;
   fs.writeFileSync(script, `import { runTests } from '${runner}';\nprocess.exit((await ${call}) ? 0 : 1);`);
   const { NODE_TEST_CONTEXT, ...env } = process.env; // within a test file, the runner would run nothing
-  return runChild(process.execPath, [script], { env, timeoutMs: 240_000 });
+  return runChild(process.execPath, [script], { env: { ...env, ...more }, timeoutMs: 240_000 });
 }
 
 test('a test file without an end is ended and named', async (t) => {
@@ -41,4 +41,13 @@ test('what a failed test leaves running ends with its file, and the others go on
   assert.equal(code, 1);
   assert.match(stdout, /✖ leaves something.*\n✔ goes on/);
   await until('its end', () => !isAlive(Number(fs.readFileSync(left, 'utf8'))));
+});
+
+test('what programs print reaches a test without colours, also where the runner has them', async (t) => {
+  const prints = `
+    import assert from 'node:assert';
+    import { execFileSync } from 'node:child_process';
+    test('reads', () => assert.equal(String(execFileSync(process.execPath, ['-p', '1'])), '1\\n'));`;
+  const { code, stdout } = await run(tempDir(t), { prints }, undefined, { FORCE_COLOR: '1' });
+  assert.equal(code, 0, stdout);
 });
