@@ -93,7 +93,7 @@ test('files wait with their message, each with its own, and a reload says which 
   await page.setInputFiles('#fileInput', [table, picture]);
   await say(page, '两个', '好');
   await page.reload();
-  await page.getByText('刷新后恢复了 1 条待发送消息，其中 2 个附件没有恢复').waitFor();
+  await page.locator('.msg-notice', { hasText: '刷新后恢复了 1 条待发送消息，其中 2 个附件没有恢复' }).waitFor();
   await page.getByText('附件 2 个已丢失').waitFor();
 });
 

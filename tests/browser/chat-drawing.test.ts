@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { codeRoot } from '#common';
 import { sendFile } from '#server';
 import { serve, until } from '../support.ts';
-import { openPage } from './browser.ts';
+import { openPage, stopClock } from './browser.ts';
 
 const PUBLIC = path.join(codeRoot, 'apps/web/public');
 
@@ -268,6 +268,15 @@ test('a question is answered by keys, but not by those that belong elsewhere', a
   await call('onAskDone', { qid: 'q2', status: 'answered', selected: [1], text: '' });
   await call('onAskDone', { qid: 'q3', status: 'answered', selected: [1, 3], text: '' });
   assert.deepEqual(await page.locator('.ask-notice').allInnerTexts(), ['你的选择：1) 主泵', '你的选择：第 1、3 项']);
+});
+
+test('a line of the system’s own is read aloud without the messages beside it', async (t) => {
+  const { page } = await openDrawing(t);
+  await stopClock(page);
+  await page.evaluate(`addMsg('bot', '两台水泵'); addNotice('目标已继续。'); undefined`);
+  await page.locator('body > [role="log"]').getByText('目标已继续。').waitFor();
+  const live = await page.getAttribute('#msgs', 'aria-live');
+  assert.equal(live, 'off', 'some readers would take the messages beside it for new');
 });
 
 test('a step opens to show what went in and out', async (t) => {

@@ -70,7 +70,7 @@ function noteWhatIsRead(): void {
         const element = node instanceof Element ? node : node.parentElement;
         const region = element?.closest('[aria-live], [role="log"], [role="status"]');
         const text = node.textContent?.trim();
-        if (text && region?.matches('#msgs, .unseen')) read.push(text);
+        if (text && region?.matches('#msgs:not([aria-live="off"]), .unseen')) read.push(text);
       }
     }
   });

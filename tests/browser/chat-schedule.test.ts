@@ -47,7 +47,7 @@ test('an open chat page runs what is due and what was missed, each once, unless 
   await page.click('#stop');
   await status(page).getByText('已停止').waitFor();
   await client.gateway.send('POST', '/schedules/s1/run');
-  await page.getByText('定时任务「巡检」到点了，但待发送队列已暂停/已满').waitFor();
+  await page.locator('.msg-notice', { hasText: '定时任务「巡检」到点了，但待发送队列已暂停/已满' }).waitFor();
   await until('the refusal is told', async () => (await outcome('s1')) === 'failed 队列暂停/已满，未执行');
   assert.equal(await page.locator('.queue-item').count(), 1);
   assert.equal(client.model.requests.length, 3, 'no run came twice');

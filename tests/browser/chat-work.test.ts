@@ -129,7 +129,7 @@ test('a goal takes three rounds and ends by itself, whatever the user says meanw
   await page.keyboard.press('Enter');
   await page.locator('.queue-item').getByText('要写风机').waitFor();
   client.model.release('first round');
-  await page.getByText('目标已完成（第 3 轮）。').waitFor();
+  await page.locator('.msg-notice', { hasText: '目标已完成（第 3 轮）。' }).waitFor();
   assert.deepEqual((await questions(page).allInnerTexts()).slice(1), [
     '继续目标：写完巡检报告',
     '要写风机',
@@ -161,7 +161,7 @@ test('a goal stands still after a stop until it is told to go on, and ends at it
   await bar.getByText('第 0/1 轮').waitFor();
   await button(page, '继续').click();
   await bar.getByText('已到轮数上限').waitFor();
-  await page.getByText('未判定完成，已到轮数上限（1 轮）').waitFor();
+  await page.locator('.msg-notice', { hasText: '未判定完成，已到轮数上限（1 轮）' }).waitFor();
   await page.locator('#stop').waitFor({ state: 'hidden' });
   await button(page, '继续').click();
   await bar.getByText('第 2/2 轮').waitFor();
@@ -180,7 +180,7 @@ test('one tab alone takes a goal from round to round, until it has to stop', asy
   const copied = JSON.stringify([{ text: '继续目标', prompt: '继续', goal: { goalId: 'g1', round: 1 } }]);
   await other.evaluate(`sessionStorage.setItem('davudov.chatqueue.${session}', '${copied}')`);
   await other.goto(page.url());
-  const refusals = other.getByText('这个目标正在另一个标签页里续轮');
+  const refusals = other.locator('.msg-notice', { hasText: '这个目标正在另一个标签页里续轮' });
   await refusals.waitFor();
   await other.locator('#stop').waitFor(); // it follows the round
   await say(other, '要写风机');
@@ -192,7 +192,7 @@ test('one tab alone takes a goal from round to round, until it has to stop', asy
   await status(page).getByText('已停止').waitFor();
 
   await button(other, '继续').click();
-  await other.getByText('目标已完成（第 4 轮）。').waitFor();
+  await other.locator('.msg-notice', { hasText: '目标已完成（第 4 轮）。' }).waitFor();
 });
 
 test('a team works, and each member can be read, live and in the history', async (t) => {
@@ -265,7 +265,7 @@ test('what a turn did is shown and saved, now and later', async (t) => {
   await page.getByLabel('查看本轮执行详情').click();
   assert.match(await saved('导出'), /- 步数：1\n\n## 1\. ls\n/);
   await page.keyboard.press('Escape');
-  await page.getByText('执行轨迹已导出：trace-session-').waitFor();
+  await page.locator('.msg-notice', { hasText: '执行轨迹已导出：trace-session-' }).waitFor();
   await say(page, '再来');
   await answers(page).getByText('没有步骤').waitFor();
   await status(page).getByText('已完成').waitFor();

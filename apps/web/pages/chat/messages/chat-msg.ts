@@ -42,7 +42,6 @@ type KnownMessage = Pick<Bubble, 'role'> & Partial<Omit<Bubble, 'files'>> & { fi
 export function newMsg({ files = [], ...known }: KnownMessage): Bubble {
   const element = document.createElement('div');
   element.className = `msg ${known.role}`;
-  element.ariaLive = 'off'; // a screen reader would begin the answer anew at each of its pieces
   const bubble: Bubble = {
     status: 'ok',
     at: Date.now(),

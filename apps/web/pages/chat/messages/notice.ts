@@ -1,3 +1,4 @@
+import { sayAloud } from '#kit';
 import { $, scrollToEnd } from './conversation.ts';
 
 /** Appends a line of the system's own, which must not look like the model's words. */
@@ -7,5 +8,6 @@ export function addNotice(text: string, look = 'msg-notice'): HTMLElement {
   line.textContent = text;
   $('msgs')?.append(line);
   scrollToEnd();
+  sayAloud(text);
   return line;
 }
