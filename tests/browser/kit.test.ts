@@ -187,7 +187,7 @@ test('a question from before the log-in signs nobody out', async (t) => {
 
 test('what is read aloud is read whole and in its order, where it can be heard', async (t) => {
   const page = await openPage(t, 'about:blank');
-  await page.setContent('<p>泵房</p><dialog>停泵？</dialog>');
+  await page.setContent('<p>泵房</p><iframe title="水位"></iframe><dialog>停泵？</dialog>');
   const { outputFiles } = buildSync({
     stdin: {
       contents: `import { sayAloud } from './say-aloud.ts'; import { toast } from './toast.ts'; Object.assign(window, { sayAloud, toast })`,
@@ -215,6 +215,12 @@ test('what is read aloud is read whole and in its order, where it can be heard',
   await page.evaluate(`toast('已提交'); document.querySelector('dialog').close(); sayAloud('完')`);
   await until('the end', async () => (await said()).some((text) => text.trim() === '完'));
   assert.doesNotMatch((await said()).join(), /已提交/, 'the toast itself is heard');
+
+  await page.evaluate(`document.querySelector('dialog').showModal()`);
+  const inside = page.frames()[1]!;
+  await inside.addScriptTag({ content: outputFiles[0]!.text });
+  await inside.evaluate(`sayAloud('水位高')`);
+  await until('what a page under the dialog says', async () => (await said()).some((text) => text.trim() === '水位高'));
 });
 
 /** Runs in the page. */

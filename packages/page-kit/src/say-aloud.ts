@@ -32,8 +32,12 @@ const moment = () => new Promise((resolve) => setTimeout(resolve, NOTICED_MS));
 
 const placeNow = () => surface().querySelector(':scope > .unseen[role="log"]');
 
-/** Everything outside a modal dialog is hidden from them. */
-const surface = () => [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.body;
+/** Everything outside a modal dialog is hidden from them, this page too where the dialog is in the page around it. */
+function surface(): Element {
+  const pages = [window.frameElement?.ownerDocument, document];
+  const dialogs = pages.map((page) => [...(page?.querySelectorAll('dialog:modal') ?? [])].at(-1));
+  return dialogs.find(Boolean) ?? document.body;
+}
 
 function newPlace(): HTMLElement {
   const place = document.createElement('p');
