@@ -279,6 +279,15 @@ test('a line of the system’s own is read aloud without the messages beside it'
   assert.equal(live, 'off', 'some readers would take the messages beside it for new');
 });
 
+test('the composer has the focus once a pressed button has done its work', async (t) => {
+  const { page } = await openDrawing(t, { '/feedback': [200, { code: 0, data: {} }] });
+  await page.evaluate(`addMsg('bot', '两台水泵'); undefined`);
+  await page.locator('.msg-like').press('Enter');
+  await page.getByText('已反馈').waitFor();
+  await page.keyboard.type('谢谢');
+  assert.equal(await page.inputValue('#input'), '谢谢');
+});
+
 test('a step opens to show what went in and out', async (t) => {
   const { page, call } = await openDrawing(t);
   await call('drawSteps', [

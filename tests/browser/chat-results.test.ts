@@ -36,6 +36,8 @@ test('an answer is rated once, whatever the clicks and the gateway do', async (t
   await menu.waitFor({ state: 'detached' });
   assert.equal(await page.locator('.msg-dislike').innerText(), '已反馈');
   assert.equal(await page.locator('.msg-like').isVisible(), false);
+  await page.keyboard.type('谢谢');
+  assert.equal(await page.inputValue('#input'), '谢谢', 'the focus went to the composer');
   const records = await rated();
   assert.deepEqual(
     records.map(({ kind, reason, note, text }: Record<string, unknown>) => [kind, reason, note, text]),

@@ -4,6 +4,6 @@
  */
 export function refocus(): void {
   const active = document.activeElement;
-  const lost = !active || active === document.body || !active.checkVisibility();
+  const lost = !active || active === document.body || !active.checkVisibility() || active.matches(':disabled');
   if (lost && document.hasFocus() && getSelection()?.isCollapsed !== false) document.getElementById('input')?.focus();
 }

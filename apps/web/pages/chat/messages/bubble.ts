@@ -1,4 +1,5 @@
 import { sayAloud } from '#kit';
+import { refocus } from '../controls/refocus.ts';
 import type { MessageAttachment } from '../records.ts';
 import type { ApprovalCard } from './approval/approval-records.ts';
 import type { ArtifactCard } from './artifacts/artifact-records.ts';
@@ -66,7 +67,11 @@ export function change(bubble: Bubble, changes: Partial<Bubble>): void {
   const isNews = Object.entries(changes).some(([name, value]) => bubble[name as keyof Bubble] !== value);
   const wasRunning = bubble.status === 'running';
   Object.assign(bubble, changes);
-  if (isNews) bubble.draw();
+  if (isNews) {
+    const isUsed = bubble.element.contains(document.activeElement);
+    bubble.draw();
+    if (isUsed) refocus(); // the pressed button may be gone
+  }
   if (!wasRunning || bubble.status === 'running') return;
   sayAloud(bubble.status === 'ok' ? messageTextOf(bubble) : bubble.meta);
 }

@@ -1,5 +1,6 @@
 import { html, render } from 'lit';
 import { toast } from '#kit';
+import { refocus } from '../../controls/refocus.ts';
 import { FB_NOTE_MAX, FB_REASONS } from './feedback-payload.ts';
 
 const WIDTH = 260;
@@ -50,7 +51,9 @@ export function closeMenu(back?: HTMLElement): void {
   menu?.ended.abort();
   menu?.element.remove();
   menu = undefined;
-  if (held) back?.focus();
+  if (!held) return;
+  back?.focus();
+  refocus(); // a button that has done its work takes no focus
 }
 
 function listen(element: HTMLElement, button: HTMLElement, signal: AbortSignal): void {
