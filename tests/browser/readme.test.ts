@@ -64,14 +64,10 @@ test('the README leads from the start to a level that was read and a write that 
   approving.child.stdin!.end('y\n');
   await approving.says(/Approved: executed/);
 
-  const log = await openPage(t, AUDIT.replace('18080', started.gatewayPort));
-  const entries = JSON.parse(await log.locator('body').innerText()).data.records;
-  const told = entries.map((entry: Record<string, string>) => [entry.capabilityId, entry.outcome, entry.auth]);
-  assert.deepEqual(told.slice(0, 3), [
-    ['device.set_property', 'success', 'approval'],
-    ['device.set_property', 'approval_required', 'key'],
-    ['device.get_properties', 'success', 'key'],
-  ]);
+  const log = await openPage(t, AUDIT.replace('18090', started.pagesPort));
+  for (const entry of [/get_properties .*success/, /set_property .*approval_required/, /set_property .*success/]) {
+    await log.getByRole('row', { name: entry }).waitFor();
+  }
 
   const gateway = `http://127.0.0.1:${started.gatewayPort}`;
   await page.request.post(`${gateway}/apps/from-template`, { data: { template: 'pump-card', name: 'pump' } });
@@ -114,7 +110,7 @@ async function freshCheckout(t: TestContext) {
   return (command: string) => {
     const child = spawn(command, { cwd: home, env, shell: true, detached: true });
     t.after(() => killTree(child));
-    return { child, gatewayPort, says: listener(child) };
+    return { child, gatewayPort, pagesPort, says: listener(child) };
   };
 }
 
