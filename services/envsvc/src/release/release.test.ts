@@ -4,20 +4,27 @@ import path from 'node:path';
 import { test } from 'node:test';
 import type { ReleaseStep } from '#contracts/environment-releases';
 import { installDocker } from '#tests/doubles/docker';
-import { packApp, startEnvironments } from '#tests/environments';
+import { packApp, startEnvironments, type TestEnvironments } from '#tests/environments';
 import { tempDir } from '#tests/support';
 
 const shortened = (steps: ReleaseStep[]) => steps.map(({ name, ok }) => `${name} ${ok}`).join(', ');
+
+const needsConsent = 'if (!process.env.CONSENT) process.exit(3);';
+
+/** Gives the app `pump` what `needsConsent` asks for. What the file says holds from the next start. */
+function consent({ folder }: TestEnvironments): string {
+  const settings = path.join(folder, 'services/var/envsvc/app-env/pump.env');
+  fs.mkdirSync(path.dirname(settings), { recursive: true });
+  fs.writeFileSync(settings, 'CONSENT=yes\n');
+  return settings;
+}
 
 test('a version that fails gives way to the code that ran before it', async (t) => {
   const docker = await installDocker(t);
   const service = await startEnvironments(t, docker.env);
   const vm = await service.create({ appId: 'pump' });
   const answers = async () => (await service.ask('GET', '/apps/pump/api/')).body;
-  const settings = path.join(service.folder, 'services/var/envsvc/app-env/pump.env');
-  fs.mkdirSync(path.dirname(settings));
-  fs.writeFileSync(settings, 'CONSENT=yes\n');
-  const needsConsent = 'if (!process.env.CONSENT) process.exit(3);';
+  const settings = consent(service);
   const release = (version: string, code: string) =>
     service.ask('POST', `/env/vms/${vm.id}/release`, { version, artifact: packApp(t, version, code) });
 
@@ -64,7 +71,7 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   assert.deepEqual([(await after()).status, (await after()).appVersion], ['stopped', '1.0.0']);
   const refused = await service.ask('POST', `/env/vms/${vm.id}/start`);
   assert.deepEqual([refused.status, refused.body.reason], [500, 'start_failed']);
-  fs.writeFileSync(settings, 'CONSENT=yes\n');
+  consent(service);
   assert.equal((await service.ask('POST', `/env/vms/${vm.id}/start`)).status, 200, 'what was missing is there again');
   assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
 });
@@ -74,15 +81,15 @@ test('whoever goes back further than a release that failed stays there', async (
   const { id } = await service.create({ appId: 'pump' });
   const act = (action: string, body = {}) => service.ask('POST', `/env/vms/${id}/${action}`, body);
   const release = (version: string, code = '') => act('release', { version, artifact: packApp(t, version, code) });
-  const gone = path.join(tempDir(t), 'gone');
+  const settings = consent(service);
   assert.equal((await release('1.0.0')).status, 200);
-  assert.equal((await release('2.0.0', `if (fs.existsSync('${gone}')) process.exit(3);`)).status, 200);
-  fs.writeFileSync(gone, '');
+  assert.equal((await release('2.0.0', needsConsent)).status, 200);
+  fs.rmSync(settings);
   assert.equal((await release('3.0.0', 'process.exit(1);')).body.message, '发布失败于「部署」，未回滚');
   const { snapshots } = (await service.ask('GET', `/env/vms/${id}`)).body.data;
   const { id: snapshotId } = snapshots.find(({ appVersion }: { appVersion: string }) => appVersion === '1.0.0');
   assert.equal((await act('rollback', { snapshotId })).status, 200);
-  fs.rmSync(gone);
+  consent(service);
   for (const action of ['stop', 'start']) assert.equal((await act(action)).status, 200);
   assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
 });
