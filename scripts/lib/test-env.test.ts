@@ -31,8 +31,8 @@ test('tests see none of the caller’s settings, and those that were chosen for 
   const usual = { DAVUDOV_SERVICES_FILE: ISOLATED_SERVICES_FILE, DAVUDOV_MARKET_SESSION_FILE: ISOLATED_MARKET_SESSION };
   const cases: [given: Record<string, string>, seen: Record<string, string | undefined>][] = [
     [
-      { ...exports, TZ: 'Asia/Shanghai' },
-      { ...gone, ...usual, TZ: 'Asia/Shanghai' },
+      { ...exports, TZ: 'Asia/Shanghai', LC_ALL: 'POSIX' },
+      { ...gone, ...usual, TZ: 'Asia/Shanghai', LC_ALL: 'C.UTF-8' },
     ],
     [
       { ...mine, ...room },

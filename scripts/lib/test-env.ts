@@ -25,6 +25,7 @@ for (const name of Object.keys(process.env)) {
   if (OWN.test(name) && !CHOSEN.has(name)) delete process.env[name];
 }
 
+process.env.LC_ALL = 'C.UTF-8'; // without a language setting, browsers and packers can't write a Chinese file name
 process.env.DAVUDOV_SERVICES_FILE ??= ISOLATED_SERVICES_FILE;
 process.env.DAVUDOV_MARKET_SESSION_FILE ??= ISOLATED_MARKET_SESSION;
 // room enough that no test depends on the size of the machine

@@ -69,6 +69,6 @@ test('other programs take what is packed here', async (t) => {
   const file = path.join(tempDir(t), 'a.zip');
   fs.writeFileSync(file, buildZip(Object.entries(FILES).map(([name, text]) => ({ name, data: Buffer.from(text) }))));
   for (const command of ['unzip -t', '7z t', 'bsdtar -tf', 'python3 -m zipfile -t']) {
-    if (hasProgram(programIn(command))) await run(`${command} ${file}`, path.dirname(file), { LC_ALL: 'C.UTF-8' });
+    if (hasProgram(programIn(command))) await run(`${command} ${file}`, path.dirname(file));
   }
 });
