@@ -94,6 +94,13 @@ test('the key of an approval that broke off half-way is used by the next one, or
   assert.deepEqual((await decisions.approve(request.id, '审批人')).grant?.dataScopes, [PUMPS, fault]);
 });
 
+test('requests are listed also while the data service says nothing', async (t) => {
+  const { folder, request, dataChannel, ...others } = await decisionsOver(t);
+  const silent = { ...dataChannel, ask: () => new Promise<never>(() => {}) };
+  const decisions = createRequestDecisions(folder, { ...others, dataChannel: silent });
+  assert.deepEqual(await decisions.inFull([request]), [request]);
+});
+
 test('with a damaged key of the vault nothing is issued and nothing is written', async (t) => {
   const { market, keysAtData, file, decide } = await startDataMarket(t);
   const request = await file('pump-a');

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { asList, cutUnits, describeError, isAbsent, Refusal, serial, textOf } from '#common';
 import type { AppGrantSummary, AppKeyRequest } from '#contracts/app-keys';
 import { type KeyValidation, listKeys } from '#contracts/data-service';
@@ -18,6 +19,9 @@ export interface RequestDecisions {
   reject(id: string, actor: string, reason: unknown): Promise<AppKeyRequest>;
   withdraw(id: string, developer: { id: string; email: string }): Promise<AppKeyRequest>;
 }
+
+/** A list of requests doesn't wait longer for a data service that is silent. An approval does, or it is refused. */
+const SILENCE_MS = 5000;
 
 interface Collaborators {
   dataChannel: DataChannel;
@@ -124,13 +128,15 @@ export function createRequestDecisions(dataRoot: string, collaborators: Collabor
   }
 
   return {
-    inFull: (found) =>
-      Promise.all(
+    inFull(found) {
+      const nobody = wait(SILENCE_MS, undefined, { ref: false });
+      return Promise.all(
         found.map(async (one) => {
-          const kept = one.status === 'pending' && (await keptFor(one).catch(() => undefined));
+          const kept = one.status === 'pending' && (await Promise.race([keptFor(one), nobody]).catch(() => undefined));
           return kept ? { ...one, kept } : one;
         }),
-      ),
+      );
+    },
     approve: (id, actor, keptAsRead) =>
       // one after another: each key opens what the one before it did
       deciding(id, '批准', (request) =>
