@@ -83,7 +83,10 @@ export async function portWindow(t: TestContext): Promise<number> {
     const guard = 10_000 + WINDOW * Math.floor(Math.random() * 40);
     const server = createServer();
     if (!(await listens(server, guard))) continue;
-    t.after(() => new Promise((resolve) => server.close(resolve)));
+    // Last of all: the programs on these ports end with hooks that the test adds after this one.
+    t.after(() => {
+      t.after(() => new Promise((resolve) => server.close(resolve)));
+    });
     return guard + 1;
   }
 }
