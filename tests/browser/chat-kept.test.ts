@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { codeRoot } from '#common';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, interrupt, questions, say, status } from './chat-page.ts';
+import { answers, interrupt, questions, say, status, UNDER_WAY } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
 
 test('a reload takes up a turn that has no session yet and what waits behind it, and nothing is asked twice', async (t) => {
@@ -26,11 +26,11 @@ test('a reload takes up a turn that has no session yet and what waits behind it,
   await page.locator('#newChat').click();
   await chat.locator('.empty-state').waitFor();
   await say(chat, '请启动三号泵', [{ held: 'first' }, '好']);
-  await status(chat).getByText('正在分析请求…').waitFor();
+  await status(chat).getByText(UNDER_WAY).waitFor();
   await until('the turn has a job', () => page.evaluate(`sessionStorage.getItem('davudov.chat.job')`));
   for (const reload of [() => page.reload(), () => page.frames()[1]!.evaluate('location.reload()')]) {
     await reload();
-    await status(chat).getByText('正在继续执行…').waitFor();
+    await status(chat).getByText(UNDER_WAY).waitFor();
     await chat.locator('#stop').waitFor();
     assert.equal(await chat.locator('#input').inputValue(), '');
   }

@@ -8,6 +8,8 @@ export const questions = (chat: Chat) => chat.locator('#msgs > .msg.user .body')
 export const answers = (chat: Chat) => chat.locator('#msgs > .msg.bot .body');
 /** What the newest turn says of itself. */
 export const status = (chat: Chat) => chat.locator('#msgs > .msg.bot .run-text').last();
+/** What it says before the agent does anything. A busy machine may look only after it has been silent for long. */
+export const UNDER_WAY = /(正在分析请求|正在继续执行|等待模型响应)…/;
 
 /** Presses a button under an ended turn. They do nothing while a turn runs, the last moments of its own included. */
 export async function press(chat: Chat, button: string): Promise<void> {

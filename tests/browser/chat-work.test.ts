@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { type ModelStep, modelScript } from '../doubles/model.ts';
 import { until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, type Chat, questions, say, status } from './chat-page.ts';
+import { answers, type Chat, questions, say, status, UNDER_WAY } from './chat-page.ts';
 import { startClient, startPlainClient } from './client.ts';
 
 const verdict = (done: boolean) => `又做了一些。\n目标状态：{"done":${done},"reason":"见上"}`;
@@ -79,7 +79,7 @@ test('a plan that is cancelled before its turn comes is not carried out', async 
   await button(page, '按此执行').waitFor();
   await page.click('#planChip');
   await say(page, '别的', { held: 'other' }, '好了');
-  await status(page).getByText('正在分析请求…').waitFor();
+  await status(page).getByText(UNDER_WAY).waitFor();
   for (const _ of ['once', 'again']) await button(page, '按此执行').click();
   await page.locator('.queue-item').getByText('按上面的计划执行').waitFor(); // once all the same
   await button(page, '取消').click();
