@@ -38,8 +38,10 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
   if (!firstRun) await context.addInitScript(skipFirstRun);
   await context.addInitScript(takeTime, MOMENTS_MS);
   const faults: string[] = [];
+  const logged: string[] = [];
   context.on('weberror', (fault) => faults.push(String(fault.error().stack ?? fault.error())));
   context.on('console', (message) => {
+    logged.push(message.text());
     if (message.type() !== 'error' || (policed && POLICED.test(message.text()))) return;
     // A request that a server refuses is logged by the browser itself; the page decides whether that is a fault.
     if (!message.text().startsWith('Failed to load resource')) faults.push(message.text());
@@ -52,6 +54,7 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
     }
   });
   t.after(async () => {
+    if (!t.passed) t.diagnostic([...logged.slice(-10), ...(await Promise.all(context.pages().map(shown)))].join('\n'));
     const reported = [...faults]; // an app's frame may keep the checker out, and say so
     const barriers = Promise.all(context.pages().map(barriersOn)).finally(() => context.close());
     await Promise.allSettled([barriers]);
@@ -65,6 +68,12 @@ export async function openPage(t: TestContext, url: string, given: PageOptions =
   const page = await context.newPage();
   await page.goto(url);
   return page;
+}
+
+/** What stands on a page when its test has failed, which may tell why. */
+function shown(page: Page): Promise<string> {
+  const text = page.locator('body').innerText({ timeout: 10_000 });
+  return text.then((all) => `${page.url()} shows:\n${all.slice(-3000)}`, String);
 }
 
 /**
