@@ -35,3 +35,26 @@ async function barriersIn(frame: Frame): Promise<string[]> {
   const { violations } = await frame.evaluate(([where, what]) => axe.run(where, what), [PASSED_OVER, CHECKED] as const);
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target, html }) => `${id}: ${target.join(' ')} ${html}`));
 }
+
+/** Loads the page anew, and gives what a screen reader says of its conversation by itself from then on. */
+export async function listen(page: Page): Promise<() => Promise<string[]>> {
+  await page.addInitScript(noteWhatIsRead);
+  await page.reload();
+  return () => page.evaluate<string[]>('read');
+}
+
+function noteWhatIsRead(): void {
+  const read: string[] = [];
+  Reflect.set(globalThis, 'read', read);
+  const watcher = new MutationObserver((changes) => {
+    for (const { target, addedNodes } of changes) {
+      for (const node of target instanceof Text ? [target] : addedNodes) {
+        const element = node instanceof Element ? node : node.parentElement;
+        const region = element?.closest('[aria-live], [role="log"], [role="status"]');
+        const text = node.textContent?.trim();
+        if (text && region?.matches('[role="log"]:not([aria-live="off"])')) read.push(text);
+      }
+    }
+  });
+  watcher.observe(document, { subtree: true, childList: true, characterData: true });
+}

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { tempDir, until } from '../support.ts';
+import { listen } from './accessibility.ts';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
 import { startPlainClient } from './client.ts';
@@ -40,11 +41,7 @@ test('a failure that no words are known for keeps its reason until the page is l
 test('an answer is read aloud once, when it is whole, and a loaded conversation is not', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));
-  await page.addInitScript(noteWhatIsRead);
-  await page.reload();
-  await page.locator('.empty-state').waitFor();
-  await page.evaluate('read.length = 0');
-  const read = () => page.evaluate<string[]>('read');
+  const read = await listen(page);
   await say(page, '水泵？', [{ text: '泵在运行。', times: 20 }, { held: 'half' }, { text: '都好。', times: 20 }]);
   await answers(page).getByText('泵在运行。').waitFor();
   assert.deepEqual(await read(), []);
@@ -59,20 +56,3 @@ test('an answer is read aloud once, when it is whole, and a loaded conversation 
   await page.locator('.history-divider').waitFor();
   assert.ok(!(await read()).join().includes('泵在运行'));
 });
-
-/** Notes in `read` what a screen reader says of the conversation by itself, and what the page has it say. */
-function noteWhatIsRead(): void {
-  const read: string[] = [];
-  Reflect.set(globalThis, 'read', read);
-  const watcher = new MutationObserver((changes) => {
-    for (const { target, addedNodes } of changes) {
-      for (const node of target instanceof Text ? [target] : addedNodes) {
-        const element = node instanceof Element ? node : node.parentElement;
-        const region = element?.closest('[aria-live], [role="log"], [role="status"]');
-        const text = node.textContent?.trim();
-        if (text && region?.matches('#msgs:not([aria-live="off"]), .unseen')) read.push(text);
-      }
-    }
-  });
-  watcher.observe(document, { subtree: true, childList: true, characterData: true });
-}

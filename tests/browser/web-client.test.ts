@@ -9,6 +9,7 @@ import { startProduction } from '../market/production.ts';
 import { publish } from '../market/versions.ts';
 import { until } from '../support.ts';
 import { startWebClient, type TestWebClient, TOKEN } from '../web-client.ts';
+import { listen } from './accessibility.ts';
 import { openPage, stopClock } from './browser.ts';
 
 const entry = ({ url }: TestWebClient) => `${url}/login?token=${encodeURIComponent(TOKEN)}`;
@@ -150,10 +151,11 @@ test('an answer stays with its conversation, however slow it is', async (t) => {
   web.model.next.push({ after: later.promise });
   await ask(page, '再慢一点');
   await page.getByText('思考中…').waitFor();
-  await page.reload(); // as after a look at another page of the client
+  const read = await listen(page); // opened anew, as after a look at another page of the client
   await page.getByText('思考中…').waitFor();
   later.resolve();
-  await page.getByText('你说：再慢一点').waitFor();
+  await until('the answer to be read', async () => (await read()).length > 0);
+  assert.deepEqual(await read(), ['你说：再慢一点']);
   await web.kill();
   await ask(page, '还在吗');
   await page.getByText('这一条没成功：连不上服务，检查网络或稍后再试。').waitFor();
@@ -187,8 +189,12 @@ test('only the last question can be asked again, also one that nobody answers an
 test('an answer that couldn’t be kept says so', async (t) => {
   const web = await startWebClient(t, { WEB_DATA_DIR: '/dev/null/chat' });
   const page = await openPage(t, `${web.url}/web-chat.html`);
+  const read = await listen(page);
   await ask(page, '一号泵呢？');
-  await page.getByText('这条回答没能存到服务端，重新打开会话后就看不到了。').waitFor();
+  const unkept = '这条回答没能存到服务端，重新打开会话后就看不到了。';
+  await page.getByText(unkept).first().waitFor();
+  await until('the answer to be read', async () => (await read()).length > 0);
+  assert.deepEqual(await read(), [`你说：一号泵呢？\n${unkept}`]);
 });
 
 /** The web client before the real market, data and environment services, with a developer's environment. */

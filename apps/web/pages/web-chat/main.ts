@@ -4,7 +4,7 @@ import { $ } from '../client/dom.ts';
 import { webChatFault, webChatModel } from '../data/chat/web-chat.ts';
 import { sessionList } from './list.ts';
 import { loadSessions, openSession } from './sessions.ts';
-import { type Bubble, change, drawWith, hint, state } from './state.ts';
+import { type Bubble, change, drawWith, hint, state, UNKEPT } from './state.ts';
 import { retryLast, send } from './turns.ts';
 
 document.documentElement.classList.toggle('embedded', new URLSearchParams(location.search).has('embed'));
@@ -48,7 +48,7 @@ function page() {
         <span class="grow cut hint" title=${modelLine}>${modelLine}</span>
         <a class="back" href="/shell.html">返回控制台</a>
       </header>
-      <div id="conversation" role="log" aria-label="对话" tabindex="0">
+      <div id="conversation" role="log" aria-live="off" aria-label="对话" tabindex="0">
         ${state.bubbles.length ? state.bubbles.map(bubble) : empty()}
       </div>
       ${composer()}
@@ -80,7 +80,7 @@ function bubble({ role, text, failed, unkept }: Bubble, at: number) {
   return html`<article class="bubble ${role} ${failed ? 'failed' : ''}">
     <h2>${name}</h2>
     <div class="text">${text}</div>
-    ${unkept ? html`<p class="hint">这条回答没能存到服务端，重新打开会话后就看不到了。</p>` : nothing}
+    ${unkept ? html`<p class="hint">${UNKEPT}</p>` : nothing}
     ${
       failed && at === state.bubbles.length - 1
         ? html`<button type="button" class="small" ?disabled=${!state.ready || state.sending}

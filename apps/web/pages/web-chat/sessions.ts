@@ -9,7 +9,7 @@ import {
   webChatSessions,
 } from '../data/chat/web-chat.ts';
 import { focusQuestion, focusRow, scrollToEnd } from './places.ts';
-import { type Bubble, change, hint, newestPlace, state } from './state.ts';
+import { type Bubble, change, hint, newestPlace, readNewest, state } from './state.ts';
 
 const NO_ANSWER = '（没有拿到回复）';
 const newestList = latest();
@@ -70,6 +70,7 @@ async function awaitAnswer(id: string, signal: AbortSignal): Promise<void> {
     if (reply.ok) known = reply.data;
   }
   showMessages(known);
+  readNewest();
   await loadSessions();
 }
 

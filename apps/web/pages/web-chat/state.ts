@@ -1,5 +1,5 @@
 import { WEB_CHAT_CONTEXT, type WebChatEntry } from '#contracts/web-chat';
-import { latest } from '#kit';
+import { latest, sayAloud } from '#kit';
 import type { WebChatRow } from '../data/chat/web-chat.ts';
 
 /** A message as the page shows it. */
@@ -10,6 +10,8 @@ export interface Bubble {
   /** The server has it only on this page. */
   unkept?: boolean;
 }
+
+export const UNKEPT = '这条回答没能存到服务端，重新打开会话后就看不到了。';
 
 export const state = {
   /** Whether there is a model to talk to. */
@@ -52,6 +54,12 @@ export function change(changes: Partial<typeof state>): void {
 
 export function hint(text = '', bad = false): void {
   change({ hint: { text, bad } });
+}
+
+/** Reads what has just come to those who listen. */
+export function readNewest(): void {
+  const { text, unkept } = state.bubbles.at(-1)!;
+  void sayAloud(unkept ? `${text}\n${UNKEPT}` : text);
 }
 
 const MOST_ENTRIES = 20;

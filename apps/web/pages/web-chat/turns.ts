@@ -1,7 +1,7 @@
 import { sendWebChat, webChatFault } from '../data/chat/web-chat.ts';
 import { scrollToEnd } from './places.ts';
 import { loadSessions } from './sessions.ts';
-import { type Bubble, change, hint, newestPlace, sentContext, state } from './state.ts';
+import { type Bubble, change, hint, newestPlace, readNewest, sentContext, state } from './state.ts';
 
 /** Puts a new question to the model. False when there is none, or it isn't its turn. */
 export function send(typed: string): boolean {
@@ -36,6 +36,7 @@ async function ask(): Promise<void> {
     const text = content || '(空回复)';
     change({ context: [...state.context, { role: 'assistant', content: text }] });
     show({ role: 'assistant', text, unkept: place?.kept === false });
+    readNewest();
     hint(usage ? `本轮用量：${JSON.stringify(usage)}` : '');
   } else {
     const reason = webChatFault(reply, '请求失败');
