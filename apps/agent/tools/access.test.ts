@@ -76,7 +76,7 @@ test('the client keeps its own folders closed, also in a workspace around them',
 });
 
 test('scripts work in the workspace and reach nothing else', async (t) => {
-  const { run, workspace } = await agentBench(t);
+  const { run } = await agentBench(t);
   const outside = path.join(tempDir(t), 'secret.txt');
   fs.writeFileSync(outside, 'secret');
   const attempt = (what: string) =>
@@ -101,10 +101,34 @@ test('scripts work in the workspace and reach nothing else', async (t) => {
   ]);
   assert.match(done.results[0]!, /fetch failed|ERR_ACCESS_DENIED\n$/);
   assert.match(done.results[1]!, /^error: begun\n.*wrong.*（退出码 1）$/s);
+});
 
-  if (process.platform === 'win32') return; // few users may make links there
-  fs.symlinkSync(outside, path.join(workspace, 'link.txt'));
-  assert.match((await run(script('console.log(1)'))).results[0]!, /^error: .*link\.txt 是通往工作区之外的链接/);
+test('no link leads a script out of the workspace, wherever it is moved', notOnWindows, async (t) => {
+  const { run, workspace } = await agentBench(t);
+  const place = (...parts: string[]) => path.join(workspace, ...parts);
+  const beside = path.basename(tempDir(t));
+  for (const folder of ['node_modules/.bin', 'node_modules/a', 'data'])
+    fs.mkdirSync(place(folder), { recursive: true });
+  fs.writeFileSync(place('node_modules/a/cli.js'), '');
+  const once = async (code: string) => (await run([{ tool: 'script', input: { code } }, 'done'])).results[0]!;
+
+  const harmless = { 'node_modules/.bin/a': '../a/cli.js', latest: 'data', '.#notes.md': 'me@desk.1' };
+  for (const [link, target] of Object.entries(harmless)) fs.symlinkSync(target, place(link));
+  const copy = `
+    import fs, { cpSync } from 'node:fs';
+    for (const copy of [cpSync, fs.cpSync]) {
+      try { copy('node_modules', 'copy', { recursive: true }) } catch (error) { console.log(error.code) }
+    }
+    fs.cpSync('node_modules/a', 'b', { recursive: true });
+    console.log(fs.readdirSync('b').join());`;
+  assert.equal(await once(copy), 'completed: ERR_ACCESS_DENIED\nERR_ACCESS_DENIED\ncli.js\n', 'it makes none itself');
+
+  const waysOut = [tempDir(t), place('data'), '.', '../data', `../${beside}/a`];
+  for (const target of waysOut) {
+    fs.symlinkSync(target, place('node_modules/link'));
+    assert.match(await once('console.log(1)'), /^error: .*链接 node_modules\/link 走到工作区之外/, target);
+    fs.rmSync(place('node_modules/link'));
+  }
 });
 
 test('commands are for bash, and of a long output the end stays too', needs('bash'), async (t) => {

@@ -1,11 +1,21 @@
+import fs from 'node:fs';
 import path from 'node:path';
 import { breather } from '#common/breather';
 import { resolveInside } from '#common/paths';
 import { runProgram } from './programs.ts';
 import { entriesOf, inputOf, required, type Tool } from './tool.ts';
 
-/** The one way to reach other programs that the confinement leaves open. */
-const LEAVE_OTHERS_ALONE = "for (const way of ['kill', '_kill', '_debugProcess']) delete process[way];";
+/**
+ * Closes what the confinement leaves open: the one way to reach other programs, and the one to make links, by copying a
+ * folder with some in it. File by file, as it is done for a filter, links are refused.
+ */
+const CLOSE_THE_REST = `
+  import fs from 'node:fs';
+  import { syncBuiltinESMExports } from 'node:module';
+  for (const way of ['kill', '_kill', '_debugProcess']) delete process[way];
+  const { cpSync } = fs;
+  fs.cpSync = (from, to, options) => cpSync(from, to, { ...options, filter: options?.filter ?? (() => true) });
+  syncBuiltinESMExports();`;
 const ENVIRONMENT = ['SystemRoot', 'TZ', 'LANG'];
 
 /**
@@ -25,7 +35,7 @@ export function scriptTool(folder: string, timeoutMs: number): Tool {
         `--allow-fs-read=${folder}`,
         `--allow-fs-write=${folder}`,
         '--no-experimental-sqlite', // up to Node 26.15.0 it opens any file, whatever the two before say
-        `--import=data:text/javascript,${encodeURIComponent(LEAVE_OTHERS_ALONE)}`,
+        `--import=data:text/javascript,${encodeURIComponent(CLOSE_THE_REST)}`,
         '--input-type=module',
         '-',
       ];
@@ -44,9 +54,27 @@ async function refuseWaysOut(folder: string): Promise<void> {
     for (const entry of entriesOf(inner)) {
       const place = path.join(inner, entry.name);
       if (entry.isDirectory()) folders.push(place);
-      if (!entry.isSymbolicLink() || resolveInside(folder, place)) continue;
+      if (!entry.isSymbolicLink() || !isWayOut(folder, place)) continue;
       const name = path.relative(folder, place);
-      throw new Error(`工作区里的 ${name} 是通往工作区之外的链接，有它在就不能运行脚本`);
+      throw new Error(`脚本能经由工作区里的链接 ${name} 走到工作区之外，有它在就不能运行脚本`);
     }
   }
+}
+
+/**
+ * Whether a script could leave by a link, which it may first move to any folder of the workspace. And the confinement
+ * takes `link/..` for the folder that the link stands in, while the system goes to the one above its target: that one
+ * must not lie higher. Windows takes it as the confinement does.
+ */
+function isWayOut(folder: string, link: string): boolean {
+  const isWindows = process.platform === 'win32';
+  const target = fs.readlinkSync(link);
+  if (isWindows && !resolveInside(folder, link)) return true;
+  if (path.isAbsolute(target)) return !isWindows;
+  const names = target.split(path.sep).filter((name) => name && name !== '.');
+  const up = names.lastIndexOf('..') + 1;
+  const below = names.slice(up);
+  if (!isWindows && below.length <= up) return true;
+  const fromAbove = names.slice(0, up).map((_, n) => path.join(folder, ...names.slice(0, n + 1), ...below));
+  return fromAbove.some((place) => fs.existsSync(path.dirname(place)));
 }
