@@ -68,6 +68,22 @@ test('a text that an encoding can’t hold changes nothing, and the model is tol
   assert.deepEqual(bytes('odd.txt'), odd);
 });
 
+test('a full disk costs nothing of a file', async (t) => {
+  const { place, put, bytes, call } = bench(t);
+  put('台账.csv', '泵一,开\n');
+  const write = fs.writeFileSync;
+  for (const name of ['台账.csv', '新.csv']) {
+    const full = (file: fs.PathOrFileDescriptor, data: string | NodeJS.ArrayBufferView) => {
+      write(file, (data as Buffer).subarray(0, 3));
+      throw new Error('ENOSPC: no space left on device, write');
+    };
+    t.mock.method(fs, 'writeFileSync').mock.mockImplementationOnce(full);
+    assert.match(await call('write', { file_path: name, content: '泵一,关\n泵二,开\n' }), /^error: ENOSPC/);
+  }
+  assert.equal(bytes('台账.csv').toString(), '泵一,开\n');
+  assert.equal(fs.existsSync(place('新.csv')), false);
+});
+
 test('Excel reads a new table, and programs read the tables of an app', async (t) => {
   const { put, bytes, call } = bench(t);
   put('empty.csv', 'device,level\r\n');

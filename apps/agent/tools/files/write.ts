@@ -83,7 +83,15 @@ function save(workspace: Workspace, file: string, before: TextContent, next: str
     throw new Error(`这个文件是 ${encoding} 编码，存不下这些字符：${lacking}。请换掉它们，或者写到新文件里`);
   }
   fs.mkdirSync(path.dirname(file), { recursive: true });
-  fs.writeFileSync(file, bytes); // in place, so that a script stays executable
+  const found = fs.existsSync(file) ? fs.readFileSync(file) : null;
+  try {
+    fs.writeFileSync(file, bytes); // in place, so that a script stays executable
+  } catch (error) {
+    // on a full disk a part was written: there is room for what stood there before
+    if (found) fs.writeFileSync(file, found);
+    else fs.rmSync(file, { force: true });
+    throw error;
+  }
 }
 
 function hasChinese(text: string): boolean {
