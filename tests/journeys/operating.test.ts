@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import https from 'node:https';
@@ -7,10 +8,12 @@ import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { codeRoot } from '#common';
 import { makeCertificates } from '../certificates.ts';
+import { installDocker } from '../doubles/docker.ts';
 import { startEngine } from '../doubles/engine.ts';
+import { packApp, startEnvironments } from '../environments.ts';
 import { startNginx } from '../nginx.ts';
 import { asking, type ServiceName, startService } from '../service.ts';
-import { freePort, needs, tempDir } from '../support.ts';
+import { freePort, needs, tempDir, until } from '../support.ts';
 
 const GUIDE = fs.readFileSync(path.join(codeRoot, 'docs/operating.md'), 'utf8');
 /** What the reader is told to write into a file, by how it begins. */
@@ -148,4 +151,37 @@ test('the guide’s settings and proxy lead to every service, and to nothing els
     locked.push(reply.status);
   }
   assert.equal(locked.at(-1), 429, 'an invented address doesn’t help');
+});
+
+test('after a backup that was made during a release, an app runs the version that its record names', async (t) => {
+  const docker = await installDocker(t);
+  const service = await startEnvironments(t, docker.env);
+  const { id } = await service.create({ appId: 'pump' });
+  const release = async (version: string) => {
+    const body = { version, artifact: packApp(t, version) };
+    assert.equal((await service.ask('POST', `/env/vms/${id}/release`, body)).status, 200);
+  };
+  await release('1.0.0');
+
+  const [, listed] = /tarnello\.tgz \\\n([^`]+)/.exec(GUIDE)!;
+  const places = { 'opt/davudov-env': docker.root, 'opt/tarnello/services/var': `${service.folder}/services/var` };
+  const inOrder = Object.entries(places).sort(([one], [next]) => listed!.indexOf(one) - listed!.indexOf(next));
+  const copy = ([, folder]: [string, string]) => fs.cpSync(folder, `${folder}.backup`, { recursive: true });
+  copy(inOrder[0]!);
+  await release('1.1.0');
+  copy(inOrder[1]!);
+
+  await service.kill();
+  for (const name of docker.running()) execFileSync('docker', ['rm', '-f', name], { env: docker.env });
+  for (const folder of Object.values(places)) {
+    fs.rmSync(folder, { recursive: true });
+    fs.renameSync(`${folder}.backup`, folder);
+  }
+  const { ask } = await service.restart();
+  const { port, appVersion } = (await ask('GET', `/env/vms/${id}`)).body.data;
+  const answer = await until('the app', async () => {
+    const reply = await fetch(`http://127.0.0.1:${port}/`).catch(() => null);
+    return reply && ((await reply.json()) as { says: string });
+  });
+  assert.equal(answer.says, appVersion);
 });
