@@ -1,6 +1,5 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord, readJson } from '#common';
 import { USER_FOLDERS } from '../updater/disk.ts';
 import { readDocument, writeDocument } from '../updater/files.ts';
 
@@ -31,18 +30,21 @@ export function pruneSnapshots(rollbackDir: string, keep = ''): void {
   }
 }
 
+/** The plugins that come with the client. Every other one belongs to this installation. */
+const OWN_PLUGINS = ['app-tools', 'ask-user', 'device-read', 'device-write', 'reply-modes'];
+
 /**
  * What belongs to this installation survives an upgrade: files in `config/` that the new version doesn't bring along,
- * and the plugins that were installed from the plugin market.
+ * and the plugins that were added here, from the plugin market or by hand.
  */
 export function keepOwnFiles(installDir: string, snapshot: string): void {
   const [before, app] = [path.join(snapshot, 'app'), appFolder(installDir)];
-  const installed = path.join(app, 'var', 'plugin-market', 'installed.json');
-  const plugins = Object.keys(readJson<Record<string, unknown>>(installed, {}, isRecord));
-  for (const name of ['config', ...plugins.map((id) => path.join('plugins', id))]) {
+  const plugins = path.join(before, 'plugins');
+  const added = (fs.existsSync(plugins) ? fs.readdirSync(plugins) : []).filter((id) => !OWN_PLUGINS.includes(id));
+  for (const name of ['config', ...added.map((id) => path.join('plugins', id))]) {
     const [source, target] = [path.join(before, name), path.join(app, name)];
     if (name !== 'config' && fs.existsSync(target)) continue; // a newer version of it, whole
-    if (fs.existsSync(source)) fs.cpSync(source, target, { recursive: true, force: false });
+    if (fs.existsSync(source)) fs.cpSync(source, target, { recursive: true, verbatimSymlinks: true, force: false });
   }
   keepPluginChoice(before, app);
 }

@@ -15,16 +15,16 @@ const OLD = ['config', 'dsh-home', 'old.js', 'var', 'version.json'];
 test('a version that comes up stays, and takes nothing of the user away', async (t) => {
   const client = installation(t);
   client.write('updates/downloads/setup-1.0.9.exe', '');
-  client.write('install/resources/app/plugins/bought/manifest.json', '{}');
-  client.write('install/resources/app/plugins/shipped/manifest.json', '{}');
-  client.write('install/resources/app/plugins/unwanted/manifest.json', '{}');
-  client.write('install/resources/app/config/plugins.json', '{"enabled":["bought","shipped"]}');
-  client.write('install/resources/app/var/plugin-market/installed.json', '{"bought":{}}');
+  for (const id of ['added', 'device-read', 'device-write']) {
+    client.write(`install/resources/app/plugins/${id}/manifest.json`, '{}');
+  }
+  client.write('install/resources/app/plugins/added/notes/today.txt', '');
+  client.write('install/resources/app/config/plugins.json', '{"enabled":["added","device-read"]}');
   const outcome = await client.run({
     async spawnInstaller() {
       client.replace();
       fs.rmSync(client.at('install/resources/app/plugins'), { recursive: true });
-      client.write('install/resources/app/config/plugins.json', '{"enabled":["shipped","unwanted","new"]}');
+      client.write('install/resources/app/config/plugins.json', '{"enabled":["device-read","device-write","new"]}');
       return { code: 0 };
     },
   });
@@ -33,10 +33,11 @@ test('a version that comes up stays, and takes nothing of the user away', async 
   const { status, healthVersion } = client.result()!;
   assert.deepEqual([status, healthVersion], ['installed', '1.1.0']);
   assert.deepEqual(client.files()[0], ['config', 'dsh-home', 'plugins', 'var', 'version.json']);
-  assert.deepEqual(fs.readdirSync(client.at('install/resources/app/plugins')), ['bought']);
+  assert.deepEqual(fs.readdirSync(client.at('install/resources/app/plugins')), ['added']);
+  assert.ok(client.has('install/resources/app/plugins/added/notes/today.txt'));
   assert.ok(client.has('install/resources/app/config/mine.json'));
   const { enabled } = JSON.parse(fs.readFileSync(client.at('install/resources/app/config/plugins.json'), 'utf8'));
-  assert.deepEqual(enabled, ['bought', 'shipped', 'new']);
+  assert.deepEqual(enabled, ['added', 'device-read', 'new']);
   assert.deepEqual(fs.readdirSync(client.at('updates/downloads')), ['setup-1.1.0.exe']);
   assert.deepEqual(fs.readdirSync(client.at('updates')).sort(), [
     'downloads',
