@@ -142,6 +142,47 @@ test('a goal takes three rounds and ends by itself, whatever the user says meanw
   await page.locator('#goalBar').getByText('已完成').waitFor();
 });
 
+test('a round that waits follows its goal, and is gone with it', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const waiting = page.locator('.queue-item');
+  const elsewhere = (change: object) =>
+    client.gateway.send('PATCH', `/sessions/${new URL(page.url()).searchParams.get('session')}/goal`, change);
+  /** A round waits behind a turn, which ends with `end` as soon as it is released. */
+  const queueRound = async (objective: string, end: ModelStep, next: ModelStep) => {
+    await page.locator('#stop').waitFor({ state: 'hidden' });
+    await say(page, `在${objective}之前`, [{ held: objective }, end], next);
+    await status(page).getByText(UNDER_WAY).waitFor();
+    await page.getByText('新建目标').click();
+    await page.locator('[name=objective]:focus').fill(objective);
+    await page.keyboard.press('Enter');
+    await waiting.getByText(`继续目标：${objective}`).waitFor();
+  };
+  await say(page, '你好', '你好');
+  await status(page).getByText('已完成').waitFor();
+  await queueRound('启动三号泵', '好了', verdict(true));
+  await elsewhere({ action: 'edit', objective: '启动四号泵' });
+  client.model.release('启动三号泵');
+  await page.locator('#goalBar').getByText('已完成').waitFor();
+  assert.equal(await questions(page).last().innerText(), '继续目标：启动四号泵');
+  assert.match(JSON.stringify(client.model.requests.at(-1)!.body.messages.at(-1)), /目标：启动四号泵/);
+
+  await queueRound('启动五号泵', { fail: 'invalid_request_error' }, '不该');
+  await elsewhere({ action: 'pause' });
+  client.model.release('启动五号泵');
+  await waiting.waitFor({ state: 'detached' });
+  await page.locator('#goalBar').getByText('已暂停').waitFor();
+  assert.match(await questions(page).last().innerText(), /^在启动五号泵之前/);
+  await button(page, '放弃').click();
+
+  await queueRound('启动六号泵', '好了', '不该');
+  await button(page, '放弃').click();
+  await waiting.waitFor({ state: 'detached' });
+  client.model.release('启动六号泵');
+  await status(page).getByText('已完成').waitFor();
+  assert.match(await questions(page).last().innerText(), /^在启动六号泵之前/);
+});
+
 test('a goal stands still after a stop until it is told to go on, and ends at its last round', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('chat.html?new=1'));

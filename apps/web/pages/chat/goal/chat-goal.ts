@@ -1,8 +1,9 @@
 import { onQueueChange } from '../queue/queue.ts';
+import { beforeRound } from '../turns/composer.ts';
 import { addRoundDoneHook } from '../turns/send.ts';
 import { mountGoalBar } from './goal-bar.ts';
 import { onRoundDone } from './goal-rounds.ts';
-import { letOthersGoOn, refreshGoal } from './goal-state.ts';
+import { letOthersGoOn, refreshGoal, renewRound } from './goal-state.ts';
 
 export { parseGoalVerdict } from '#contracts/goal-verdict';
 export { resumeRounds } from './goal-state.ts';
@@ -14,6 +15,7 @@ export function initGoal(): void {
   mountGoalBar();
   window.addEventListener('davudov:session-changed', () => void refreshGoal());
   addRoundDoneHook(onRoundDone);
+  beforeRound(renewRound);
   onQueueChange(() => setTimeout(letOthersGoOn)); // when a turn ends, it isn't settled yet whether another follows
   void refreshGoal();
 }

@@ -4,9 +4,10 @@ import { sessionGoal } from '../../data/chat/goals.ts';
 import { S } from '../chat-state.ts';
 import { addNotice } from '../messages/index.ts';
 import { currentQueue, takeQueueItem } from '../queue/queue.ts';
+import type { QueueItem } from '../records.ts';
 import { enqueueProgrammatic } from '../turns/composer.ts';
 import { holdRounds, releaseRounds } from './goal-lock.ts';
-import { buildContinuePrompt, goalContinueLabel } from './goal-texts.ts';
+import { buildContinuePrompt, goalContinueLabel, isWrittenFor } from './goal-texts.ts';
 
 /** The goal of the page's session, as the gateway last told it. */
 export const goalState = {
@@ -31,7 +32,20 @@ export function applyGoal(sid: string, goal: GoalView | null): void {
   const known = goalState.sid === sid ? goalState.goal : null;
   if (goal && known && goal.updatedAt < known.updatedAt) return;
   Object.assign(goalState, { sid, goal });
+  if (goal) withdrawRounds(goal);
   redraw();
+}
+
+/** Rounds wait for an active goal alone: whoever has paused or given it up wants none of them. */
+function withdrawRounds({ id, status }: GoalView): void {
+  for (const round of roundsHere()) if (round.goal?.goalId !== id || status !== 'active') takeQueueItem(round.id);
+}
+
+/** Another tab may have changed the goal of a round that waited here. */
+export async function renewRound(round: QueueItem): Promise<void> {
+  const goal = round.goal && (await refreshGoal());
+  if (!goal || isWrittenFor(goal, round.prompt)) return;
+  Object.assign(round, { text: goalContinueLabel(goal), prompt: buildContinuePrompt(goal, goal.round + 1) });
 }
 
 export async function refreshGoal(): Promise<GoalView | null> {

@@ -9,6 +9,7 @@ import {
   clipText,
   currentQueue,
   enqueue,
+  isProgrammatic,
   isTyped,
   moveQueueItemTop,
   queueFull,
@@ -118,8 +119,23 @@ export function pumpQueue(): void {
   });
 }
 
+type LastLook = (round: QueueItem) => unknown;
+const lastLooks = new Set<LastLook>();
+
+/**
+ * Before a round goes out that the user did not type, `look` may set it right or take it out of the queue: what it is for
+ * may have been changed or given up while it waited.
+ */
+export function beforeRound(look: LastLook): void {
+  lastLooks.add(look);
+}
+
 async function dispatch(item: QueueItem): Promise<void> {
-  takeQueueItem(item.id); // before anything is posted, so that it can never go out twice
+  if (isProgrammatic(item)) {
+    for (const look of lastLooks) await look(item);
+    if (S.busy || queuePaused()) return; // the user has done something else meanwhile
+  }
+  if (!takeQueueItem(item.id)) return; // before anything is posted, so that it can never go out twice
   if (isTyped(item)) {
     if (isDuplicate(item)) {
       addNotice(`「${clipText(item.text, 24)}」与 6 秒内刚发出的一条相同，已跳过（防重复提交）。`);
