@@ -72,6 +72,38 @@ test('a call that fails says why', async (t) => {
   assert.equal((await service.get('/data/v1/capabilities/device.fly', narrow)).body.reason, 'capability_not_found');
 });
 
+test('what the engine says of a device is told to those alone who may read it as a capability', async (t) => {
+  const service = await startData(t);
+  const scope = (system: string, deviceType: string, ...dataDomains: string[]) => ({
+    dataScopes: [{ system, deviceType, dataDomains, access: 'read' }],
+  });
+  const cases: [name: string, terms: object, values: boolean, model: boolean][] = [
+    ['everything', {}, true, true],
+    ['pumps', scope('BAS', 'pump', '*'), true, true],
+    ["the engine's own name for them", scope('BAS', 'GPS', 'realtimeProperties'), true, false],
+    ['other devices', scope('CCTV', 'camera', '*'), false, false],
+    ['other data', scope('BAS', 'pump', 'attributes'), false, false],
+    ['other capabilities', { capabilityScopes: ['device.list'] }, false, false],
+  ];
+  const told = async (app: Record<string, string>) => {
+    const [values, model] = await Promise.all(
+      ['properties', 'model'].map((what) => service.get(`/real/devices/${PUMP}/${what}`, app)),
+    );
+    const { devices } = (await service.get('/real/devices', app)).body.data;
+    const pump = devices.find(({ deviceCode }: { deviceCode: string }) => deviceCode === PUMP);
+    assert.equal(pump.properties.length > 0, values!.status === 200);
+    return [values!.status, model!.status];
+  };
+  const status = (isOpen: boolean) => (isOpen ? 200 : 403);
+  for (const [name, terms, values, model] of cases) {
+    const { app } = await service.issue('pump-card', terms);
+    assert.deepEqual(await told(app), [status(values), status(model)], name);
+  }
+  const { app } = await service.issue('pump-card');
+  await service.issue('pump-card', scope('CCTV', 'camera', '*'));
+  assert.deepEqual(await told(app), [403, 403], 'an older key, after the app was granted something else');
+});
+
 test('a write is approved over HTTP, carried out once, and found in the audit', async (t) => {
   const service = await startData(t);
   const { app } = await service.issue('operator-desk', {

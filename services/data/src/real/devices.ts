@@ -5,6 +5,7 @@ import { engineBase } from '#protocol';
 import type { RouteError } from '#server';
 import { businessFault, engineChannel, inParallel } from './engine.ts';
 import { countSetting } from './limits.ts';
+import type { MayRead } from './rights.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -25,8 +26,14 @@ export async function engineHealth() {
   };
 }
 
-/** All devices, with their values unless those aren't wanted. A device that doesn't answer spoils only its own. */
-export async function listDevices(withValues: boolean): Promise<RealDevices | RouteError> {
+const VALUES = 'device.get_properties';
+const OUTSIDE = '数据范围不足：该应用的授权不含这台设备的数据';
+
+/**
+ * All devices, with their values unless those aren't wanted. A device that doesn't answer, or may not be read, spoils only
+ * its own.
+ */
+export async function listDevices(withValues: boolean, mayRead: MayRead): Promise<RealDevices | RouteError> {
   const { ok, status, json } = await ask('/engine/catalog');
   if (!ok) return refused(5001, `engine_unreachable: ${status}`);
   const fault = businessFault(json);
@@ -37,16 +44,17 @@ export async function listDevices(withValues: boolean): Promise<RealDevices | Ro
   }));
   if (withValues) {
     await inParallel(devices, countSetting('REAL_PROPS_CONCURRENCY', 8), async (device, index) => {
-      devices[index] = { ...device, ...(await valuesOf(device)) };
+      devices[index] = { ...device, ...(mayRead(device, VALUES) ? await valuesOf(device) : { error: OUTSIDE }) };
     });
   }
   return { engine: engineBase(), count: devices.length, devices, ts: Date.now() };
 }
 
 /** Everything that the engine says of one device, also in its own words. */
-export async function deviceModel(deviceCode: string) {
+export async function deviceModel(deviceCode: string, mayRead: MayRead) {
   const device = await findDevice(deviceCode);
   if (!device) return refused(4404, 'device_not_found');
+  if (!mayRead(device, VALUES, 'device.get_attributes', 'device.get_operation_status')) return refused(4403, OUTSIDE);
   const place = identityOf(device);
   const replies = await Promise.all(
     ['/engine/properties', '/engine/attributes', '/engine/service', '/engine/device/operation/query'].map((path) =>
@@ -82,9 +90,10 @@ export async function deviceModel(deviceCode: string) {
   };
 }
 
-export async function deviceValues(deviceCode: string): Promise<DeviceValues | RouteError> {
+export async function deviceValues(deviceCode: string, mayRead: MayRead): Promise<DeviceValues | RouteError> {
   const device = await findDevice(deviceCode);
   if (!device) return refused(4404, 'device_not_found');
+  if (!mayRead(device, VALUES)) return refused(4403, OUTSIDE);
   const { json } = await ask('/engine/properties', identityOf(device));
   const { errorCode = null } = asRecord(json);
   return { deviceCode, errorCode, properties: propertiesIn(json), ts: Date.now() };
