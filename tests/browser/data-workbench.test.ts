@@ -65,7 +65,27 @@ test('an administrator decides who gets which data, and which write is carried o
   await card('pump-watch').getByRole('button', { name: '通过' }).click();
   await says(page, '已通过，数据权限已自动并入授权台账');
   await says(page, '没有待审批的申请');
+
+  const decidedElsewhere = async (appId: string, decision: string) => {
+    const { id } = (await ask(appId, '换班时看一眼')).body.data;
+    await page.evaluate(`dispatchEvent(new Event('focus'))`);
+    await card(appId).waitFor();
+    await service.send('POST', `/data/v1/requests/${id}/${decision}`, { actor: '王工' }, admin);
+  };
+  await decidedElsewhere('fan-watch', 'reject');
+  await card('fan-watch').getByRole('button', { name: '通过' }).click();
+  await says(page, '操作失败：王工 已处理这张申请单（已驳回）');
+  await card('fan-watch').waitFor({ state: 'detached' });
+  await decidedElsewhere('lift-watch', 'approve');
+  await card('lift-watch').getByRole('button', { name: '驳回' }).click();
+  await page.getByLabel('驳回原因').fill('用不到');
+  await button(page, '确认驳回').click();
+  await says(page, '驳回失败：王工 已处理这张申请单（已通过）');
+  await card('lift-watch').waitFor({ state: 'detached' });
+
   await tab(page, '已处理');
+  await page.getByRole('row', { name: /fan-watch .* 驳回 王工/ }).waitFor();
+  await page.getByRole('row', { name: /lift-watch .* 通过 王工/ }).waitFor();
   await page.getByRole('row', { name: `${LONG} · 楼宇自动化 / 设备特性 驳回 直连管理员` }).waitFor();
   await tab(page, '授权台账');
   await page.getByRole('row', { name: /pump-watch .*attributes/ }).waitFor();

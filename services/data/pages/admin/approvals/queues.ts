@@ -98,8 +98,8 @@ export function approvalQueues(redraw: () => void): Queues {
     await attempt('驳回失败：', async () => {
       await reject(item, reason);
       toast('已驳回', 'ok');
-      await load();
     });
+    await load();
   }
 
   const card = (item: PendingItem): TemplateResult => {

@@ -2,7 +2,7 @@ import type { AppKeyRequest } from '#contracts/app-keys';
 import * as keys from '#contracts/app-keys';
 import { approveRequest, type DataRequest, listRequests, rejectRequest } from '#contracts/data-service';
 import type { DataScope } from '#contracts/dataauth';
-import { type ApiError, askData, askMarket, signedOn } from '../api.ts';
+import { ApiError, askData, askMarket, signedOn } from '../api.ts';
 import { appName, domainName, systemName } from './names.ts';
 
 /**
@@ -76,15 +76,25 @@ export async function approve({ kind, id, kept }: PendingItem): Promise<string> 
   if (kind === 'app') {
     return (await askMarket(keys.approveKeyRequest, { id }, { kept: kept?.dataScopes ?? [] })).keyId ?? '';
   }
+  await requireUndecided(id);
   if (signedOn) await askMarket(keys.approveDataRequest, { id });
   else await askData(approveRequest, { id }, { actor: ACTOR });
   return '';
 }
 
 export async function reject({ kind, id }: PendingItem, reason: string): Promise<void> {
-  if (kind === 'app') await askMarket(keys.rejectKeyRequest, { id }, { reason });
-  else if (signedOn) await askMarket(keys.rejectDataRequest, { id }, { reason });
+  if (kind === 'app') return void (await askMarket(keys.rejectKeyRequest, { id }, { reason }));
+  await requireUndecided(id);
+  if (signedOn) await askMarket(keys.rejectDataRequest, { id }, { reason });
   else await askData(rejectRequest, { id }, { actor: ACTOR, reason });
+}
+
+/** The data service decides as often as it is asked; what somebody else has decided meanwhile must stand. */
+async function requireUndecided(id: string): Promise<void> {
+  const now = (await userRequests()).find((request) => request.id === id);
+  if (!now || now.status === 'pending') return;
+  const outcome = now.status === 'approved' ? '已通过' : '已驳回';
+  throw new ApiError(`${now.decidedBy || '其他人'} 已处理这张申请单（${outcome}）`, 409);
 }
 
 /** A time as milliseconds; an unknown one is the oldest. */
