@@ -1,5 +1,5 @@
 import { textOf } from '#common';
-import type { CapabilityEntry, CapabilityParams } from '#contracts/capability';
+import { type CapabilityEntry, type CapabilityParams, GRANT_ENDED } from '#contracts/capability';
 import { deviceTypeOf } from '#contracts/catalog';
 import { DATA_DOMAINS } from '#contracts/data-domains';
 import type { DataGrant, ScopeCheck } from '#contracts/dataauth';
@@ -53,7 +53,7 @@ export async function authorize(
   }
   const { reason, message, matchedGrantId = null } = decide(guard, entry, params, context);
   if (reason && reason !== 'approval_required') {
-    const text = context.dataGrantEnded ? '应用的数据授权已经到期或被收回，请重新申请' : message || '授权拒绝';
+    const text = context.dataGrantEnded ? GRANT_ENDED : message || '授权拒绝';
     return refuse(reason, text, { appId, capabilityId, matchedGrantId }, { matchedGrantId });
   }
   const tier = textOf(context.permission).toLowerCase();

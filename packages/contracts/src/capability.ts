@@ -5,6 +5,9 @@ import { call } from './call.ts';
 /** What is said of a write whose outcome nobody told. */
 export const WRITE_IN_DOUBT = '写入可能已生效，请先核对设备状态';
 
+/** Why an app gets nothing although its key is still good. */
+export const GRANT_ENDED = '应用的数据授权已经到期或被收回，请重新申请';
+
 /** A named ability of the station's equipment, as the catalogue lists it. */
 export interface CapabilityEntry {
   /** Dotted, such as `device.get_properties`. */

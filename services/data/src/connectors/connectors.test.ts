@@ -88,6 +88,14 @@ test('connectors read their devices, whatever happens to the others', async (t) 
   assert.match(broken.body.message, /^已批准但执行失败：.*意外退出.*；写入可能已生效，请先核对设备状态$/);
   assert.equal((await service.send('POST', target, { params: [1] }, app)).status, 400);
   assert.ok(!service.output.join('\n').includes('secret-token'));
+
+  await bare.issue('desk', { ttlDays: 1e-6 }); // its end is the end of all that the app was granted
+  const over = await until('the grant has ended', async () => {
+    const reply = await service.get('/data/v1/connectors/bas-rest/devices', app);
+    return reply.status !== 200 && reply;
+  });
+  assert.deepEqual([over.status, over.body.message], [403, '应用的数据授权已经到期或被收回，请重新申请']);
+  assert.equal((await service.send('POST', target, { params: {} }, app)).status, 403);
 });
 
 test('the back office looks at connectors and tests them, and each look is in the audit', async (t) => {

@@ -1,5 +1,6 @@
 import { approvalLedger } from '#capability';
 import { asRecord, isRecord, Refusal, textOf } from '#common';
+import { GRANT_ENDED } from '#contracts/capability';
 import * as calls from '#contracts/connector-health';
 import type { ConnectorDriver, DriverFault, DriverRecord } from '#contracts/connectors';
 import { engineBase } from '#protocol';
@@ -24,11 +25,12 @@ export function connectorDriverRoutes(parts: Parts): RouteSpec[] {
       return admin ? { admin } : { appId: (await gates.actorOf(ctx)).appId };
     },
   };
-  /** An app, and the connector that it names. */
+  /** An app, and the connector that it names. Its key may last longer than what it was granted. */
   const reader = {
-    statuses,
+    statuses: { ...statuses, unauthorized_app: 403 },
     async caller(ctx: RouteContext) {
       const actor = await gates.actorOf(ctx);
+      if (!actor.grant) throw new Refusal('unauthorized_app', GRANT_ENDED);
       return { actor, driver: driverOf(ctx.params.id!) };
     },
   };
