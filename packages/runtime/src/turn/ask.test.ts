@@ -116,6 +116,20 @@ test('a failure that may pass is tried again, at growing distance', async (t) =>
   );
 });
 
+test('an order on which tools have acted is no new one when it is tried again', async (t) => {
+  const { agent, root } = runtimeBench(t);
+  agent(`
+    fs.appendFileSync(${JSON.stringify(path.join(root, 'asked'))}, process.argv.find((arg) => arg.includes('stop the pump')) + '\\0');
+    say({ type: 'session', sessionId: 's-1' });
+    say({ type: 'tool_call', tool: 'device_set_property', callId: 'c1', input: {} });
+    console.error('connect ECONNREFUSED'); process.exitCode = 1;`);
+  await start({ message: 'stop the pump', onEvent: skipWaits(t) }).ended;
+  const [first, second, third] = fs.readFileSync(path.join(root, 'asked'), 'utf8').split('\0');
+  assert.equal(first, 'stop the pump');
+  assert.match(second!, /不要再做一遍.*\n\nstop the pump$/s);
+  assert.equal(third, second);
+});
+
 test('a session that no longer exists is replaced once', async (t) => {
   const { agent } = runtimeBench(t);
   agent(`${SESSION}

@@ -5,13 +5,19 @@ import type { TurnOptions } from './options.ts';
 import { nameSession, type Turn } from './queue.ts';
 import { type RunFailure, runAgent } from './run.ts';
 
+/** Goes before a message on which tools have acted already. Said alone once more, it would be a second order. */
+const GO_ON = `system-reminder: 续跑（不是用户的新需求）
+上一次运行中途断开，下面这条消息已经做了一部分。上文中已经成功或已提交审批的操作不要再做一遍，没有返回结果的先核对设备状态；请从断开处接着做完。`;
+
 /** Runs the agent runtime for a turn, again after a failure that may pass. */
 export async function runAttempts(turn: Turn, options: TurnOptions): Promise<TurnResult> {
   const { stallSeconds, retries } = readRuntimeConfig();
   const turnStartedAt = Date.now();
   const stopped = turn.stop.signal;
   const session = { id: options.sessionId ?? '' };
+  let message = options.message;
   const emit = (event: TurnEvent) => {
+    if (event.kind === 'tool') message = `${GO_ON}\n\n${options.message}`;
     if (event.kind === 'session') {
       session.id = event.sessionId;
       nameSession(turn, event.sessionId);
@@ -21,7 +27,14 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<Tur
   let gathered = '';
   let renewed = false;
   for (let attempts = 1; ; attempts++) {
-    const result = await runAgent({ turn, options, session, turnStartedAt, stallSeconds, emit });
+    const result = await runAgent({
+      turn,
+      options: { ...options, message },
+      session,
+      turnStartedAt,
+      stallSeconds,
+      emit,
+    });
     gathered = result.answer || gathered;
     const outcome = { answer: gathered, sessionId: session.id, attempts };
     if (result.ok) return { ok: true, code: result.code, ...outcome, elapsedMs: Date.now() - turnStartedAt };
@@ -36,6 +49,7 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<Tur
     if (renew) {
       renewed = true;
       session.id = '';
+      message = options.message;
     }
     await pause(waitMs, stopped);
     if (stopped.aborted) return failure;
