@@ -49,6 +49,30 @@ test('a reload takes up a turn that has no session yet and what waits behind it,
   assert.equal(await page.evaluate(`sessionStorage.getItem('davudov.chat.job')`), null);
 });
 
+test('what waits in a tab goes out once, also when the tab is copied', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  await say(page, '看水泵', [{ held: 'first' }, '好']);
+  await status(page).getByText(UNDER_WAY).waitFor();
+  await until('the session has a name', () => page.url().includes('session='));
+  await say(page, '启动三号泵', '启动了');
+  await say(page, '停止四号泵', '停了');
+  const copied = page.context().waitForEvent('page');
+  await page.evaluate('void window.open(location.href)');
+  const copy = await copied;
+  await copy.locator('#stop').waitFor(); // it follows the turn
+  await copy.locator('#queueTray').waitFor({ state: 'hidden' });
+  await copy.reload();
+  await copy.locator('#stop').waitFor();
+  await page.reload();
+  await page.locator('.queue-item').nth(1).waitFor();
+  client.model.release('first');
+  await answers(page).getByText('停了').waitFor();
+  await copy.locator('#stop').waitFor({ state: 'hidden' });
+  assert.equal(await questions(copy).count(), 1);
+  assert.equal(client.model.requests.length, 3);
+});
+
 test('what was being written comes back with its session; new work begins empty', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('shell.html'));

@@ -14,6 +14,7 @@ import { addHistoryDivider, renderCached, settleHistory, switchSession } from '.
 import { $ } from './messages/index.ts';
 import { followOtherTabs, initMode, initSessionPlugins, showChoices } from './modes/chat-modes.ts';
 import { initPlanSwitch, setPlanExecutor } from './plan/chat-plan.ts';
+import { leaveCopiedQueue } from './queue/copied-tab.ts';
 import { clearQueueStore } from './queue/queue.ts';
 import { initQueueUi, reportLostFiles } from './queue/queue-tray.ts';
 import { bindCopyButtons } from './screen/copy-buttons.ts';
@@ -51,6 +52,7 @@ showChoices(S.sessionId);
 followOtherTabs();
 initComposer();
 setCommandHooks({ stop: stopRun });
+leaveCopiedQueue();
 initQueueUi({ interrupt: interruptQueueItem, resume: resumeQueue });
 initMode();
 initSessionPlugins();

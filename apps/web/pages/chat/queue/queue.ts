@@ -84,9 +84,11 @@ function hold(queue: SendQueue, paused: boolean): void {
   renderQueue();
 }
 
-const storeKey = (key: string) => `davudov.chatqueue.${key}`;
+const STORED = 'davudov.chatqueue.';
+const PAUSED = 'davudov.queuepause.';
+const storeKey = (key: string) => STORED + key;
 /** Whoever looks at another session loads the page anew: what he has stopped must not go out for that. */
-const pauseKey = (key: string) => `davudov.queuepause.${key}`;
+const pauseKey = (key: string) => PAUSED + key;
 
 /** What the tab keeps of an item: all but its files, which no browser storage holds. */
 type StoredItem = Omit<QueueItem, 'attach'> & { attachCount?: number };
@@ -105,6 +107,15 @@ function saveQueue(queue: SendQueue): void {
 export function clearQueueStore(key = sessionKey()): void {
   tabStore.remove(storeKey(key));
   tabStore.remove(pauseKey(key));
+}
+
+/** Forgets these messages, and what waits in the tab's other sessions. */
+export function forgetQueues(ids: string[]): void {
+  for (const key of [STORED, PAUSED].flatMap(tabStore.keys)) tabStore.remove(key);
+  change((queue) => {
+    queue.items = queue.items.filter(({ id }) => !ids.includes(id));
+    queue.paused = false;
+  });
 }
 
 function storedItems(key: string): QueueItem[] {

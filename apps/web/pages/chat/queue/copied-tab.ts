@@ -1,0 +1,27 @@
+import { tabStore } from '#kit';
+import { currentQueue, forgetQueues } from './queue.ts';
+
+const TAB_KEY = 'davudov.tab';
+
+type Message = { tab: string; from: string } | { tab: null; to: string };
+
+/**
+ * A browser copies a tab with all that it keeps, and what waits in the queue would go out twice. So each page asks whether
+ * its tab is open elsewhere; where that is so, the copy leaves the messages to the first one.
+ */
+export function leaveCopiedQueue(): void {
+  const page = crypto.randomUUID();
+  let tab = tabStore.get(TAB_KEY) ?? page;
+  tabStore.set(TAB_KEY, tab);
+  const waiting = currentQueue().items.map(({ id }) => id);
+  const others = new BroadcastChannel(TAB_KEY);
+  const tell = (message: Message) => others.postMessage(message);
+  others.onmessage = ({ data }: MessageEvent<Message>) => {
+    if (data.tab === tab) return tell({ tab: null, to: data.from });
+    if (data.tab !== null || data.to !== page || tab === page) return;
+    tab = page;
+    tabStore.set(TAB_KEY, tab);
+    forgetQueues(waiting);
+  };
+  tell({ tab, from: page });
+}
