@@ -106,6 +106,7 @@ async function submitApply(config: Config, wish: Wish): Promise<void> {
   if (!reply.ok) return refused(config, wish, reply);
   const { request } = reply.data;
   config.sent = request;
+  config.writeBack = { tried: false, notice: '' }; // another key will come of it
   await loadData(config);
   config.go('pending');
   say(config, request?.id ? `申请已提交：${request.id}` : '申请已提交，等待审批。', 'ok');

@@ -35,25 +35,26 @@ function warnings({ status, warnings }: DataKeyStatus): Callout[] {
 
 function aboutState(status: DataKeyStatus): Callout[] {
   const { request, grant, key } = status;
+  const text = `申请已提交（${request?.id || 'req_…'}），等待数据管理员审批；批准后 keyId 自动写入 app.json，不需要手抄。`;
+  const waiting: Callout[] = request?.status === 'pending' ? [['info', text]] : [];
   switch (status.status) {
-    case 'pending': {
-      const text = `申请已提交（${request?.id || 'req_…'}），等待数据管理员审批；批准后 keyId 自动写入 app.json，不需要手抄。`;
-      return request ? [['info', text]] : [];
-    }
+    case 'pending':
+      return waiting;
     case 'rejected': {
       const reason = request?.reason ? `：${request.reason}` : '，原因未填写';
       return [['bad', `申请被驳回${reason}。按驳回原因修改数据范围或用途后重新申请。`]];
     }
     case 'expired':
     case 'revoked':
-      return [['bad', KEY_DESC[status.status]]];
+      return [['bad', KEY_DESC[status.status]], ...waiting];
     case 'unknown': // a right that is missing is no fault
       return [[unknownCause(status)?.code === 'developer_required' ? 'info' : 'warn', keyDesc(status)]];
     case 'inherited':
-      return [['warn', KEY_DESC.inherited]];
+      return [['warn', KEY_DESC.inherited], ...waiting];
     case 'approved': {
       const text = `已批准（${fmtTime(request?.decidedAt)}），keyId 已由服务端绑定到这个应用。`;
-      return (grant?.grantId || key?.grantId) && request?.decidedAt ? [['ok', text]] : [];
+      const isLast = request?.status === 'approved' && (grant?.grantId || key?.grantId);
+      return isLast && request.decidedAt ? [['ok', text]] : waiting;
     }
     default:
       return [];

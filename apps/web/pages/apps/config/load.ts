@@ -13,7 +13,7 @@ export async function loadData(config: Config): Promise<void> {
   const status = reply.ok && reply.data ? reply.data : unconfirmed(config, reply.status);
   config.status = status;
   if (status.status === 'approved' && !status.written && !config.writeBack.tried) await writeBack(config, status);
-  if (config.view === 'pending' && status.status !== 'pending') config.go('config');
+  if (config.view === 'pending' && status.request?.status !== 'pending') config.go('config');
   config.redraw();
 }
 
@@ -53,9 +53,12 @@ async function writeBack(config: Config, status: DataKeyStatus): Promise<void> {
 
 /** Looks again because the user wants to know, and says what came of it. */
 export async function refreshData(config: Config): Promise<void> {
+  const waits = config.view === 'pending';
   say(config, '正在刷新授权状态…');
   await loadData(config);
-  switch (config.status?.status) {
+  const { status, request } = config.status ?? {};
+  // An app may have a key already: whoever waits wants to know of the request.
+  switch ((waits && request?.status) || status) {
     case 'pending':
       return say(config, '仍在审批中，管理员通常 1 个工作日内处理。', 'warn');
     case 'approved':

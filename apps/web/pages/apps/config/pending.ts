@@ -16,6 +16,8 @@ export function pendingView(config: Config): TemplateResult {
     config.withdrawing = withdrawing;
     config.redraw();
   };
+  const reads = ['approved', 'inherited'].includes(config.status?.status ?? '');
+  const meanwhile = reads ? '应用现有的数据授权照常可用' : '应用取数仍会被拒绝';
   const steps = [
     ['done', '已提交', fmtTime(createdAt)],
     ['now', '数据管理员审批', '进行中 · 通常 1 个工作日'],
@@ -28,7 +30,7 @@ export function pendingView(config: Config): TemplateResult {
       <h3 tabindex="-1">申请已提交</h3>
       <p class="hint">${displayName(config.app)} · <code>${config.app.appId}</code></p>
     </header>
-    ${callout('info', '等待数据管理员审批。批准后 keyId 自动写入 app.json，不需要手抄；审批期间应用取数仍会被拒绝。')}
+    ${callout('info', `等待数据管理员审批。批准后 keyId 自动写入 app.json，不需要手抄；审批期间${meanwhile}。`)}
     <section>
       <h4>审批流程 <span class="hint">${id}</span></h4>
       <ol class="steps">
