@@ -6,8 +6,8 @@ import type { ScheduleItem, ScheduleList } from '#contracts/schedules';
 import { modelScript } from '../doubles/model.ts';
 import { tempDir, until } from '../support.ts';
 import { openPage } from './browser.ts';
-import { answers, questions, say, status } from './chat-page.ts';
-import { startClient } from './client.ts';
+import { answers, questions, say, status, UNDER_WAY } from './chat-page.ts';
+import { startClient, startPlainClient } from './client.ts';
 
 test('an open chat page runs what is due and what was missed, each once, unless the user holds the queue', async (t) => {
   const file = path.join(tempDir(t), 'schedules.json');
@@ -57,4 +57,28 @@ test('an open chat page runs what is due and what was missed, each once, unless 
   await page.locator('#queueTray').waitFor({ state: 'hidden' });
   await client.gateway.send('POST', '/schedules/s1/run');
   await until('the task runs again', async () => (await outcome('s1')) === 'ok 巡检正常');
+});
+
+test('a run that waits is gone with its task, but one that was asked for by hand is not', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1&schedbeat=500&schedpoll=500'));
+  await say(page, '看水泵', [{ held: 'first' }, '好了']);
+  await status(page).getByText(UNDER_WAY).waitFor();
+  const change = async (method: string, target: string, body?: object) => {
+    const reply = await client.gateway.send(method, `/schedules${target}`, body);
+    assert.equal(reply.status, 200);
+    return reply.body.data;
+  };
+  for (const name of ['删掉的', '改了的', '停用的', '手动的']) {
+    const task = { name, prompt: `启动${name} ${modelScript('启动了')}`, expression: '每天 9:00' };
+    const { id } = (await change('POST', '', { ...task, enabled: name !== '手动的' })).item;
+    await change('POST', `/${id}/run`);
+    await page.locator('.queue-item').getByText(`定时任务：${name}`).waitFor();
+  }
+  await change('DELETE', '/s1');
+  await change('PUT', '/s2', { prompt: '停止三号泵' });
+  await change('POST', '/s3/enable', { enabled: false });
+  client.model.release('first');
+  await answers(page).getByText('启动了').waitFor();
+  assert.deepEqual((await questions(page).allInnerTexts()).slice(1), ['定时任务：手动的']);
 });

@@ -97,6 +97,8 @@ export interface DueItem {
   at: number;
   /** It came due while no chat page was open. */
   missed: boolean;
+  /** The task is switched on. One that is off runs only when somebody tells it to. */
+  enabled: boolean;
   timezone: string;
   atText: string;
 }

@@ -65,7 +65,7 @@ test('a run that comes due waits for the page, which gets it once', (t) => {
     task({ id: 's2', enabled: false }),
   ]);
   const { id, name, prompt, timezone } = task();
-  const due = { id, name, prompt, timezone, at: NINE, missed: false, atText: '2026-12-10 09:00' };
+  const due = { id, name, prompt, timezone, at: NINE, missed: false, enabled: true, atText: '2026-12-10 09:00' };
   assert.deepEqual(consumeDue(), [due]);
   assert.deepEqual(consumeDue(), []);
   assert.equal(findSchedule('s1')?.lastStatus, 'pending');

@@ -121,8 +121,8 @@ export function consumeDue(): DueItem[] {
   return due;
 }
 
-function dueItem({ id, name, prompt, timezone }: ScheduleItem, at: number, missed: boolean): DueItem {
-  return { id, name, prompt, at, missed, timezone, atText: formatAt(at, timezone) };
+function dueItem({ id, name, prompt, enabled, timezone }: ScheduleItem, at: number, missed: boolean): DueItem {
+  return { id, name, prompt, at, missed, enabled, timezone, atText: formatAt(at, timezone) };
 }
 
 /** Notes how a run went; null for an unknown task. */

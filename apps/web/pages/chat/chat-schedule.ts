@@ -1,10 +1,12 @@
 import { cutPoints } from '#common/text';
 import type { DueItem, RunnerState } from '#contracts/schedules';
 import type { Reply } from '#kit';
-import { dueRuns, notePresence, reportRun } from '../data/chat/schedules.ts';
+import { dueRuns, notePresence, reportRun, scheduleList } from '../data/chat/schedules.ts';
 import { S } from './chat-state.ts';
 import { addNotice } from './messages/index.ts';
-import { enqueueProgrammatic } from './turns/composer.ts';
+import { takeQueueItem } from './queue/queue.ts';
+import type { QueueItem } from './records.ts';
+import { beforeRound, enqueueProgrammatic } from './turns/composer.ts';
 import { addRoundDoneHook, type RoundDoneInfo } from './turns/send.ts';
 
 // The gateway knows when a task is due, but starts no turn: this page runs it like any message, where its user sees it.
@@ -60,10 +62,10 @@ export async function pollDue(): Promise<DueItem[]> {
 }
 
 async function queueRun(run: DueItem): Promise<boolean> {
-  const { id, name, at, atText } = run;
+  const { id, name, at, atText, enabled } = run;
   const missed = run.missed === true;
   if (missed) addNotice(`补跑 ${atText} 的定时任务「${name}」（关客户端期间到点的那一次，只补最近一次）。`);
-  const schedule = { id, name, at, missed };
+  const schedule = { id, name, at, missed, ...(enabled ? {} : { byHand: true }) };
   if (enqueueProgrammatic({ text: `定时任务：${name}`, prompt: promptOf(run), schedule })) return true;
   addNotice(`定时任务「${name}」到点了，但待发送队列已暂停/已满，这一轮没跑；点「继续队列」后可以再点「立即跑」。`);
   await reportRun(id, { ok: false, message: '队列暂停/已满，未执行' });
@@ -73,6 +75,18 @@ async function queueRun(run: DueItem): Promise<boolean> {
 function promptOf({ name, atText, missed, prompt }: DueItem): string {
   const when = missed ? `（补跑：原定 ${atText}，当时客户端没开）` : `（到点：${atText}）`;
   return [`【定时任务 · ${name}】`, when, '', prompt].join('\n');
+}
+
+beforeRound(dropOutdated);
+
+/** A run may wait for long behind a turn. Of a task that was deleted, rewritten or switched off meanwhile, none is wanted. */
+async function dropOutdated({ id, prompt, schedule }: QueueItem): Promise<void> {
+  const reply = schedule && (await scheduleList());
+  if (!reply?.ok) return;
+  const { enabled, items } = reply.data;
+  const task = items.find((item) => item.id === schedule?.id);
+  const stands = enabled && task && prompt?.endsWith(`\n${task.prompt}`) && (task.enabled || schedule?.byHand);
+  if (!stands) takeQueueItem(id);
 }
 
 addRoundDoneHook(reportRound);

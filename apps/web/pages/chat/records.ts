@@ -71,6 +71,8 @@ export interface ScheduleSource {
   name: string;
   at: number;
   missed: boolean;
+  /** The task was off, and somebody told it to run all the same. */
+  byHand?: boolean;
 }
 
 /** A message, or an ended turn that is carried on from what it had produced. */
