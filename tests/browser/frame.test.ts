@@ -253,6 +253,9 @@ test('every view has its address, its place in the navigation and a word when it
 
   await page.keyboard.press('Control+4');
   await page.getByText('还没有设置应用市场的地址').waitFor();
+  const again = page.waitForRequest('**/market/?embed=1');
+  await page.keyboard.press('Control+4');
+  await again;
   await page.getByRole('button', { name: '去设置' }).click();
   await framed(page, 'settings.html?embed=1');
 

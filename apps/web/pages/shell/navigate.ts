@@ -31,7 +31,10 @@ export function onNavigate(callback: () => void): void {
   changed = callback;
 }
 
-/** Shows a view. The chat entry always opens an empty new chat; a view that is already there is not loaded again. */
+/**
+ * Shows a view. The chat entry always opens an empty new chat; a view that is already there is not loaded again, one that
+ * could not be reached is.
+ */
 export function go(name: string, initial = false): void {
   paintToolbar(name);
   if (!isView(name)) return;
@@ -40,7 +43,7 @@ export function go(name: string, initial = false): void {
     return;
   }
   shown.view = name;
-  if (shown.loaded !== name) {
+  if (shown.loaded !== name || !$('frameNote').hidden) {
     const session = name === 'chat' && shown.session ? `&session=${encodeURIComponent(shown.session)}` : '';
     load(pageOf(name) + session, name, name === 'chat' && window.parent === window); // another system's page keeps its focus
   }
