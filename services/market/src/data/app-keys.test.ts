@@ -129,6 +129,30 @@ test('once the term of a later key is over, an earlier one opens nothing, and ev
   assert.deepEqual([read.status, read.body.message], [403, '应用的数据授权已经到期或被收回，请重新申请']);
 });
 
+test('a key that is revoked at the data service counts as revoked here too, and an earlier one goes on', async (t) => {
+  const { market, data, developer, file, decide } = await startDataMarket(t);
+  const approve = async (changed?: object) =>
+    (await decide((await file('pump-a', changed)).id, 'approve')).body.keyId as string;
+  const keys = [await approve(), await approve({ days: 7 })];
+  const revoke = (keyId: string) => data.send('POST', `/data/v1/keys/${keyId}/revoke`, {}, dataAdmin);
+  const standing = async () => {
+    const { status, keyId } = (await market.get(`${API}/dev/apps/pump-a/data-key`, developer)).body;
+    return [status, keyId];
+  };
+  const listed = async (status: string) => {
+    const { body } = await market.get(`${API}/app-keys?appId=pump-a&status=${status}`, admin);
+    return body.keys.map(({ keyId }: { keyId: string }) => keyId);
+  };
+  await revoke(keys[1]!);
+  assert.deepEqual([await listed('active'), await listed('revoked')], [[keys[0]], [keys[1]]]);
+  assert.deepEqual(await standing(), ['approved', keys[0]]);
+  const next = await approve();
+  await revoke(next);
+  assert.deepEqual(await standing(), ['approved', keys[0]]);
+  await revoke(keys[0]!);
+  assert.equal((await standing())[0], 'revoked');
+});
+
 test('an administrator issues a key, sees it again and finds all that were issued', async (t) => {
   const { market, data, keysAtData } = await startDataMarket(t);
   const terms = { appId: 'pump-a', kind: 'SYSTEM', label: '总表', dataScopes: [PUMPS], ttlDays: 30 };

@@ -83,16 +83,29 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
       });
       if (!reply?.ok && !record) throw new Refusal('key_not_found', 'KEY 不存在');
     },
-    async listAppKeys(filter) {
-      const own = listKeys(dataRoot, filter);
-      const known = new Set(own.map(({ keyId }) => keyId));
+    async listAppKeys({ status, ...filter }) {
       const found = await keysAtData(channel, filter);
-      const others = (found ?? []).filter(({ keyId }) => !known.has(keyId));
+      const known = new Map(listKeys(dataRoot, filter).map((key) => [key.keyId, key]));
+      for (const { keyId, status } of found ?? []) {
+        if (status === 'revoked' && known.get(keyId)?.status === 'active') await noteRevoked(dataRoot, keyId);
+      }
+      const own = listKeys(dataRoot, { ...filter, status });
+      const others = (found ?? []).filter((key) => !known.has(key.keyId) && (!status || key.status === status));
       const shown = others.map((key) => ({ ...key, mask: '', vaulted: false, source: 'data-service' }));
       const keys: AppKeyRecord[] = [...own, ...shown].sort(newestFirst(({ createdAt }) => String(createdAt ?? '')));
       return { keys, incomplete: found === null };
     },
   };
+}
+
+/** For a key that was revoked at the data service itself. False when the market doesn't keep it, or can't note it. */
+export async function noteRevoked(dataRoot: string, keyId: string): Promise<boolean> {
+  try {
+    return (await markRevoked(dataRoot, keyId, { by: 'data-service' })) !== null;
+  } catch (error) {
+    console.error(`[market] KEY ${keyId} 已在数据服务吊销，但 KEY 库未能更新：${describeError(error)}`);
+    return false;
+  }
 }
 
 /** Asked before anything is issued: a new key replaces what the app was granted so far. */

@@ -5,6 +5,7 @@ import type { DataScope } from '#contracts/dataauth';
 import { describeScopes, earlierEnd } from '#dataauth';
 import { type AppKeyView, hasExpired, listKeys } from '../appkeys.ts';
 import type { DataChannel } from './channel.ts';
+import { noteRevoked } from './key-issuing.ts';
 import { grantSummary } from './request-decisions.ts';
 
 /** How far an app has come to a data key of its own. */
@@ -33,7 +34,9 @@ export async function keyStanding(
   if (!candidate) return { ...NOTHING, status: askedFor(newest) };
   if (candidate.status === 'revoked') return unconfirmed(candidate, 'revoked');
   if (hasExpired(candidate)) return unconfirmed(candidate, 'expired');
-  return confirmed(channel, appId, candidate, newest?.status === 'approved' ? newest.grant : null);
+  const standing = await confirmed(channel, appId, candidate, newest?.status === 'approved' ? newest.grant : null);
+  const isOver = standing.status === 'revoked' && (await noteRevoked(dataRoot, candidate.keyId));
+  return isOver ? keyStanding(dataRoot, channel, appId, newest) : standing; // an earlier key may speak for the app now
 }
 
 const NOTHING = { key: null, grant: null, warnings: [] };
