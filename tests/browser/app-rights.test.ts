@@ -180,3 +180,29 @@ test('an app that the agent wrote carries nothing to another server', async (t) 
   await until('the app to leave', () => shown().some((frame) => frame.url().startsWith('chrome-error:')));
   assert.deepEqual(reached, []);
 });
+
+test('an app in the preview doesn’t steer the client around it', async (t) => {
+  const client = await startPlainClient(t);
+  const folder = path.join(client.gateway.workspace, 'apps/steer');
+  fs.mkdirSync(folder, { recursive: true });
+  const says = [
+    { type: 'davudov:theme', theme: 'classic' },
+    { type: 'davudov:session', id: 'session-1', title: 'another talk' },
+    { type: 'davudov:palette' },
+    { type: 'davudov:goto', view: 'settings' },
+    'end',
+  ];
+  const say = `for (const message of ${JSON.stringify(says)}) top.postMessage(message, '*')`;
+  fs.writeFileSync(path.join(folder, 'index.html'), `<!doctype html><script>${say}</script>`);
+  const page = await openPage(t, client.page('shell.html?view=apps'));
+  await page.evaluate(`void (window.ended = new Promise((resolve) =>
+    addEventListener('message', ({ data }) => data === 'end' && resolve())))`);
+  const before = await page.locator('#viewTitle').innerText();
+  const apps = page.frameLocator('#frame');
+  await apps.getByText('会话草稿（未纳管）').click();
+  await apps.getByRole('button', { name: '预览' }).click();
+  await page.evaluate('ended');
+  assert.equal(await page.locator('#viewTitle').innerText(), before);
+  assert.equal(await page.getByRole('dialog').count(), 0);
+  assert.equal(await page.locator('html').getAttribute('data-theme'), 'brand');
+});

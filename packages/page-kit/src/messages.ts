@@ -52,12 +52,19 @@ function post(target: Window | null, message: ShellMessage, origin: string): voi
   }
 }
 
-/** Calls back for every message of one type, whoever sent it: nobody has looked at its values yet. */
+/** Calls back for every message of one type from a page next to this one: nobody has looked at its values yet. */
 export function onMessage<Type extends ShellMessage['type']>(
   type: Type,
   heard: (message: Unchecked<Extract<ShellMessage, { type: Type }>>) => void,
 ): void {
-  window.addEventListener('message', (event) => {
-    if (event.data?.type === type) heard(event.data);
+  window.addEventListener('message', ({ data, source }) => {
+    if (data?.type === type && isNeighbour(source)) heard(data);
   });
+}
+
+/** Whether it is this page, the one around it or one right in it. An app is none: its frame is a sandbox. */
+function isNeighbour(source: MessageEventSource | null): boolean {
+  if (source === window || source === window.parent) return true;
+  const frames = document.querySelectorAll('iframe:not([sandbox])');
+  return [...frames].some((frame) => (frame as HTMLIFrameElement).contentWindow === source);
 }
