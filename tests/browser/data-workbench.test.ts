@@ -13,7 +13,7 @@ import {
   type TestDataService,
   writePackage,
 } from '../../services/data/src/data-service.fixture.ts';
-import { serve } from '../support.ts';
+import { serve, until } from '../support.ts';
 import { openPage } from './browser.ts';
 
 const WRITE = { deviceCode: PUMP, code: 'APumpStartStopControl', value: 1 };
@@ -158,6 +158,11 @@ test('a key is issued, used and revoked, and both logs tell of it', async (t) =>
   await says(page, 'KEY 已吊销');
   await page.getByLabel('显示已吊销').check();
   await page.getByRole('row', { name: /pump-app revoked/ }).waitFor();
+  const { keyId } = await service.issue('fan-app', { ttlDays: 1e-6 });
+  const isOver = async () => (await service.get(`/data/v1/keys/${keyId}`, admin)).body.data.checks.expired;
+  await until('the key has ended', isOver);
+  await button(page, '刷新').click();
+  await page.getByRole('row', { name: /fan-app 已到期/ }).waitFor();
   assert.equal((await service.get('/data/v1/me', app)).status, 403);
 
   await Promise.all(Array.from({ length: 100 }, () => service.get('/data/v1/health')));

@@ -11,6 +11,8 @@ import { issueForm } from './issue-key.ts';
 const isInUse = ({ status, expiresAt }: PublicKeyView) =>
   status === 'active' && !(expiresAt && Date.parse(expiresAt) <= Date.now());
 
+const endOf = ({ status }: PublicKeyView) => (status === 'active' ? '已到期' : status);
+
 const scopes = (names: readonly string[] | null) => (names ? names.join(', ') : '不限');
 
 export function keyLedger(redraw: () => void): Section {
@@ -30,7 +32,7 @@ export function keyLedger(redraw: () => void): Section {
       {
         title: '状态',
         value: ({ status }) => status,
-        cell: ({ status }) => (status === 'active' ? statusTag('ok', '生效') : statusTag('plain', status)),
+        cell: (key) => (isInUse(key) ? statusTag('ok', '生效') : statusTag('plain', endOf(key))),
       },
       { title: '环境', value: ({ envId }) => envId },
       { title: '到期', value: ({ expiresAt }) => expiresAt || '长期' },
