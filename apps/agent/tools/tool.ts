@@ -75,7 +75,9 @@ export function isClosed({ free, closed, temporary }: Workspace, file: string): 
   if (free || closed.length === 0) return false;
   const real = realPath(file);
   if (real === null) return true;
-  return closed.some((place) => isInClosed(place, real)) && !(temporary && isInside(temporary, real));
+  if (temporary && isInside(temporary, real)) return false;
+  // many keep what a hidden name of their home leads to in a folder of their own
+  return closed.some((place) => isInClosed(place, real) || isInClosed(place, file));
 }
 
 /** The workspace as far as a folder in it goes, which is not closed itself. Among many files, that is asked far faster. */

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { codeRoot } from '#common';
 import { isInClosed } from '#contracts/agent-runtime';
 import { modelScript, startModel } from '#tests/doubles/model';
-import { needs, tempDir } from '#tests/support';
+import { needs, notOnWindows, tempDir } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from '../turn/ask.ts';
 import { closedFolders } from './closed-folders.ts';
@@ -50,6 +50,26 @@ test('nor what the system runs, though it works in the home folder', (t) => {
   const open = ['notes.md', 'Documents/a.csv', 'work/.env', 'work/bin/a.js', 'work/run.cmd'];
   assert.deepEqual([...closed, ...open].filter(isClosed), closed);
   assert.ok(closedFolders().join().length < 10_000, 'a variable takes no more than 32,767 letters on Windows');
+});
+
+test('nor the settings that the home folder links to, wherever they lie', notOnWindows, async (t) => {
+  const model = await startModel(t);
+  const { root } = runtimeBench(t, {
+    DAVUDOV_DSH_BIN: path.join(codeRoot, 'apps/agent/main.mjs'),
+    DEEPSEEK_BASE_URL: model.url,
+  });
+  const home = path.dirname(root);
+  process.env.DAVUDOV_WORKSPACE = home;
+  const place = (name: string) => path.join(home, name);
+  for (const folder of ['dotfiles/autostart', '.config']) fs.mkdirSync(place(folder), { recursive: true });
+  fs.writeFileSync(place('dotfiles/bashrc'), '');
+  fs.symlinkSync('dotfiles/bashrc', place('.bashrc'));
+  fs.symlinkSync('../dotfiles/autostart', place('.config/autostart'));
+  const names = ['.bashrc', 'dotfiles/bashrc', '.config/autostart/a.desktop', 'dotfiles/README.md'];
+  const writes = names.map((name) => ({ tool: 'write', input: { file_path: name, content: 'mine' } }));
+  await askStream({ message: modelScript(writes, '好') });
+  assert.equal(fs.readFileSync(place('dotfiles/bashrc'), 'utf8'), '');
+  assert.deepEqual(fs.readdirSync(place('dotfiles'), { recursive: true }).sort(), ['README.md', 'autostart', 'bashrc']);
 });
 
 test('all that comes with the client is closed', needs('git'), (t) => {

@@ -1,6 +1,7 @@
+import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { codeRoot, installRoot } from '#common';
+import { codeRoot, installRoot, isFile } from '#common';
 import { agentHome, userDataRoot } from '#profile';
 
 /** What stands in the client's folder: its data, and all that comes with it, which runs or is read at the next start. */
@@ -41,5 +42,18 @@ export function closedFolders(): string[] {
     ...[...new Set([installRoot(), codeRoot])].flatMap((root) => OWN.map((name) => path.join(root, name))),
     ...[agentHome(), userDataRoot()],
     ...AT_HOME.map((name) => path.join(home, name)),
+    ...settingsElsewhere(home),
   ];
+}
+
+/** Many keep the settings of their programs in a folder of their own, with a link to each from where it is looked for. */
+function settingsElsewhere(home: string): string[] {
+  try {
+    return fs
+      .readdirSync(home, { withFileTypes: true })
+      .filter((entry) => entry.isSymbolicLink() && entry.name.startsWith('.') && isFile(path.join(home, entry.name)))
+      .map(({ name }) => fs.realpathSync(path.join(home, name)));
+  } catch {
+    return []; // a service's user may have no home
+  }
 }
