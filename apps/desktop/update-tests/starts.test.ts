@@ -7,7 +7,7 @@ import { startReleases } from '#tests/releases';
 import { until } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import type { UpdaterOptions } from '../updater.ts';
-import { setup, updaterIn } from './updater.fixture.ts';
+import { settled, setup, updaterIn } from './updater.fixture.ts';
 
 test('a restart on request waits for a chat turn, and hands over once', async (t) => {
   const releases = await startReleases(t);
@@ -101,6 +101,11 @@ test('a start installs what waits only when nothing speaks against it', async (t
     const status = updater.getState();
     assert.deepEqual([status.state, status.error?.message], [state, message], when);
     assert.deepEqual([client.has('pending.json'), client.requests.length], [keeps, 0], when);
+    if (reason !== 'disk') continue;
+    const { length } = releases.downloads;
+    await updater.check();
+    await settled(updater);
+    assert.deepEqual([updater.getState().state, releases.downloads.length], ['ready', length], 'it is not fetched again');
   }
 
   const client = updaterIn(t, releases);

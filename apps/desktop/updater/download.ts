@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import type { LatestRelease, UpdateStatus } from '#contracts/updates';
 import type { VerifyResult } from '#runtime/update-core';
 import type { Context } from './context.ts';
-import { type PendingUpdate, readDocument, writeDocument } from './files.ts';
+import { type PendingUpdate, readDocument, readPending, writeDocument } from './files.ts';
 import type { Schedule } from './schedule.ts';
 
 const HEADER_LIMIT_MS = 60_000;
@@ -92,6 +92,13 @@ async function fetchInstaller(
   const dest = core.pendingDownloadPath(files.folder, version);
   const publicKey = core.loadTrustRoot(options.trustRootPath);
   if (!publicKey) return discard(context, release, dest, { ok: false, reason: 'no_trust_root' });
+  // One that found no room for its installation still waits; fetched again, it would take even more.
+  const waiting = readPending(files.pending);
+  if (waiting && (await core.verifyArtifact({ file: waiting.file, size, sha256, signatureB64, publicKey })).ok) {
+    const { downloadedAt } = waiting;
+    board.change('ready', { percent: 100, received: size, total: size, downloadedAt, manualOnly: false, error: null });
+    return log(`安装包已下载过，仍待安装：${version}`);
+  }
   board.change('downloading', { percent: 0, received: 0, total: size, error: null });
   log(`开始下载 ${version}：${size} B（续传目标 ${dest}.part）`);
   await core.downloadArtifact({
