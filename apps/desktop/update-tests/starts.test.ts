@@ -102,10 +102,11 @@ test('a start installs what waits only when nothing speaks against it', async (t
     assert.deepEqual([status.state, status.error?.message], [state, message], when);
     assert.deepEqual([client.has('pending.json'), client.requests.length], [keeps, 0], when);
     if (reason !== 'disk') continue;
-    const { length } = releases.downloads;
+    const fetched = releases.downloads.length;
     await updater.check();
     await settled(updater);
-    assert.deepEqual([updater.getState().state, releases.downloads.length], ['ready', length], 'it is not fetched again');
+    assert.equal(updater.getState().state, 'ready');
+    assert.equal(releases.downloads.length, fetched, 'not once more');
   }
 
   const client = updaterIn(t, releases);
