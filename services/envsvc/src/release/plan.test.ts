@@ -11,6 +11,7 @@ test('a plan stops at the first environment that fails, and brings back those be
   const old = await service.ask('POST', '/env/release-plan', { ...all, artifact: packApp(t, '1.0.0'), batchSize: 50 });
   assert.deepEqual([old.status, old.body.data.canaryVmId, old.body.data.batchSize], [200, ids[0], 20]);
 
+  await service.ask('POST', `/env/vms/${ids[0]}/stop`);
   const artifact = packApp(t, '2.0.0', `if (VM_ID === '${ids[2]}') process.exit(1);`);
   const { status, body } = await service.ask('POST', '/env/release-plan', {
     ...all,
@@ -34,6 +35,9 @@ test('a plan stops at the first environment that fails, and brings back those be
     rollbacks,
     [ids[1], ids[0]].map((vmId) => ({ vmId, ok: true, error: null, appVersion: '1.0.0' })),
   );
+  const first = (await service.ask('GET', `/env/vms/${ids[0]}`)).body.data;
+  assert.deepEqual([first.status, first.appVersion], ['stopped', '1.0.0'], 'as somebody had wanted it');
+  await service.ask('POST', `/env/vms/${ids[0]}/start`);
   const { vms } = (await service.ask('GET', '/env/vms')).body.data;
   for (const [n, { port, deployedBy, snapshots }] of vms.entries()) {
     const running = await (await fetch(`http://127.0.0.1:${port}/`)).json();

@@ -11,10 +11,11 @@ interface PlanOutcome {
   canarySteps: ReleaseStep[];
 }
 
-/** An environment that runs the new version, and the point to which it can return. */
+/** An environment that runs the new version, and the state to which it can return. */
 interface Released {
   vmId: string;
   snapshotId: string | null;
+  wasStopped: boolean;
 }
 
 /**
@@ -34,8 +35,9 @@ export async function runPlan(parts: Parts, request: ReleasePlan): Promise<PlanO
   const start = performance.now();
   const released: Released[] = [];
   const release = async (vmId: string): Promise<PlanResult & { steps: ReleaseStep[] }> => {
+    const wasStopped = parts.store.findVm(vmId)?.status === 'stopped';
     const { ok, failedAt, steps, snapshotId = null } = await releaseOne(parts, vmId, request);
-    if (ok) released.push({ vmId, snapshotId });
+    if (ok) released.push({ vmId, snapshotId, wasStopped });
     return { vmId, ok, failedAt, steps };
   };
 
@@ -107,12 +109,19 @@ async function releaseOne(parts: Parts, vmId: string, request: ReleasePlan): Pro
   return { ok: false, failedAt: '模拟失败', steps: [{ name: '模拟失败', ok: false, ms: 0, error }] };
 }
 
-async function rollbackVmTo(parts: Parts, { vmId, snapshotId }: Released): Promise<PlanRecord['rollbacks'][number]> {
+async function rollbackVmTo(
+  parts: Parts,
+  { vmId, snapshotId, wasStopped }: Released,
+): Promise<PlanRecord['rollbacks'][number]> {
   try {
     const vm = parts.store.take(vmId);
     const snapshot = snapshotOf(vm, snapshotId);
     if (!snapshot) throw new Error('no_snapshot');
     await returnTo(parts, vm, snapshot);
+    if (wasStopped) {
+      await parts.dispatch.stopService(vm);
+      vm.status = 'stopped';
+    }
     markDeployed(vm, 'rollback:auto');
     settle(parts, vm);
     return { vmId, ok: true, error: null, appVersion: vm.appVersion };

@@ -56,6 +56,13 @@ test('a version that fails gives way to the code that ran before it', async (t) 
     if (failedAt === '部署') assert.match(body.data.steps[2].error, /^container_not_healthy: .*no pump/s);
   }
 
+  const after = async () => (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
+  const act = (action: string) => service.ask('POST', `/env/vms/${vm.id}/${action}`);
+  await act('stop');
+  assert.equal((await release('3.1.0', cases[1]![1])).body.message, '发布失败于「健康检查」，已自动回滚');
+  assert.deepEqual([(await after()).status, docker.running()], ['stopped', []], 'nobody has started it');
+  await act('start');
+
   const snapshots = path.join(docker.root, 'snapshots');
   fs.renameSync(snapshots, `${snapshots}.full`);
   fs.writeFileSync(snapshots, 'no room');
@@ -67,12 +74,11 @@ test('a version that fails gives way to the code that ran before it', async (t) 
   const { body } = await release('4.0.0', 'process.exit(1);');
   assert.equal(body.message, '发布失败于「部署」，未回滚');
   assert.deepEqual([body.data.rolledBack, docker.running()], [false, []]);
-  const after = async () => (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
   assert.deepEqual([(await after()).status, (await after()).appVersion], ['stopped', '1.0.0']);
-  const refused = await service.ask('POST', `/env/vms/${vm.id}/start`);
+  const refused = await act('start');
   assert.deepEqual([refused.status, refused.body.reason], [500, 'start_failed']);
   consent(service);
-  assert.equal((await service.ask('POST', `/env/vms/${vm.id}/start`)).status, 200, 'what was missing is there again');
+  assert.equal((await act('start')).status, 200, 'what was missing is there again');
   assert.deepEqual(await answers(), { says: '1.0.0', version: '1.0.0' });
 });
 

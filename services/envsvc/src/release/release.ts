@@ -63,7 +63,7 @@ export async function runRelease(parts: Parts, vmId: string, asked: DeployPayloa
   let rolledBack: boolean | undefined;
   if (snapshot) {
     const { snapshotId } = snapshot;
-    const before = { snapshotId, codeId: vm.codeId };
+    const before = { snapshotId, codeId: vm.codeId, wasStopped: vm.status === 'stopped' };
     parts.unfinished.keep({ release: record({ ok: false, rolledBack: false }), ...before });
     const deployed = await log.take('部署', () => deploy(parts, vm, request));
     const healthy = deployed && (await log.take('健康检查', () => checkHealth(parts, vm)));
@@ -158,7 +158,7 @@ async function checkHealth({ dispatch }: Parts, vm: VmRecord) {
   return { status };
 }
 
-type Before = Pick<Unfinished, 'snapshotId' | 'codeId'>;
+type Before = Omit<Unfinished, 'release'>;
 
 /**
  * `back`: the version before runs again. `down`: it doesn't come up either, and nothing runs. `open`: who runs it went
@@ -180,8 +180,8 @@ async function wayBack(parts: Parts, vm: VmRecord, before: Before, log: StepLog)
 }
 
 /** An environment that was stopped when the release came is stopped after it. */
-async function goBack(parts: Parts, vm: VmRecord, { snapshotId, codeId }: Before) {
-  const { status } = vm;
+async function goBack(parts: Parts, vm: VmRecord, { snapshotId, codeId, wasStopped }: Before) {
+  const status = wasStopped ? 'stopped' : vm.status;
   const snapshot = snapshotOf(vm, snapshotId);
   if (!snapshot) throw new Error('no_snapshot');
   if (snapshot.dir || !usesContainers(parts)) await returnTo(parts, vm, snapshot);

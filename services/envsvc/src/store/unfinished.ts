@@ -9,6 +9,8 @@ export interface Unfinished {
   snapshotId: string;
   /** The code that the environment had. */
   codeId?: string;
+  /** Nothing ran there before. */
+  wasStopped?: boolean;
 }
 
 /**
