@@ -2,7 +2,7 @@
 // Outside the demonstration DATA_AUTH_ADMIN_TOKEN names the administrator's token, as at the start.
 import { createInterface } from 'node:readline/promises';
 import { type FetchResult, plainLine } from '#common';
-import { askService } from '#contracts/ask-service';
+import { askService, type ServiceReply } from '#contracts/ask-service';
 import type { Call, PathValues } from '#contracts/call';
 import { type ApprovalTicket, approveHeldWrite, heldWrites } from '#contracts/capability';
 import { demoApprover } from './lib/demo.ts';
@@ -21,8 +21,11 @@ for (const ticket of waiting.reverse()) {
   const question = terminal.question(`${describe(ticket)}\nApprove it? [y/N] `, { signal: left.signal });
   const answer = await question.catch(() => ''); // who closes the terminal approves nothing
   if (!/^y(es)?$/i.test(answer.trim())) continue;
-  const { status } = await ask(approveHeldWrite, { id: ticket.id }, {});
-  console.log(`Approved: ${status}.`);
+  const reply = await send(approveHeldWrite, { id: ticket.id }, {});
+  if (reply.ok) console.log(`Approved: ${reply.data.status}.`);
+  else if (reply.status)
+    console.error(reasonOf(reply)); // somebody else was faster, or the device failed: the others still wait
+  else fail(reasonOf(reply));
 }
 terminal.close();
 
@@ -33,9 +36,12 @@ function describe({ id, deviceCode, capabilityId, params, createdAt }: ApprovalT
 }
 
 async function ask<Sent, Given>(call: Call<Sent, Given>, values: PathValues, sent: Sent): Promise<Given> {
-  const headers = { 'x-data-auth-admin': token };
-  const reply = await askService(gateway, call, values, sent, { headers, timeoutMs: 30_000 });
+  const reply = await send(call, values, sent);
   return reply.ok ? reply.data : fail(reasonOf(reply));
+}
+
+function send<Sent, Given>(call: Call<Sent, Given>, values: PathValues, sent: Sent): Promise<ServiceReply<Given>> {
+  return askService(gateway, call, values, sent, { headers: { 'x-data-auth-admin': token }, timeoutMs: 30_000 });
 }
 
 function reasonOf({ status, json, error }: Pick<FetchResult, 'status' | 'json' | 'error'>): string {
