@@ -89,7 +89,7 @@ test('connectors read their devices, whatever happens to the others', async (t) 
   assert.equal((await service.send('POST', target, { params: [1] }, app)).status, 400);
   assert.ok(!service.output.join('\n').includes('secret-token'));
 
-  await bare.issue('desk', { ttlDays: 1e-6 }); // its end is the end of all that the app was granted
+  await bare.issue('desk', { ttlDays: 2e-5 }); // its end is the end of all that the app was granted
   const over = await until('the grant has ended', async () => {
     const reply = await service.get('/data/v1/connectors/bas-rest/devices', app);
     return reply.status !== 200 && reply;
