@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { serve, until } from '#tests/support';
+import { serve, setEnv, until } from '#tests/support';
 import { openPage, stopClock } from './browser.ts';
 import { startClient } from './client.ts';
 
@@ -71,7 +71,12 @@ test('nobody is led to a market that does not answer', async (t) => {
 
 test('a server that stays away is told apart from a fault of the client', async (t) => {
   let away = true;
-  const data = await serve(t, (_, res) => (away ? res.destroy() : res.end('{"code":0,"data":{}}')));
+  const data = await serve(t, (req, res) => {
+    if (away) return res.destroy();
+    if (req.url!.startsWith('/market/?')) return res.writeHead(200, HTML).end('<p>水泵大屏</p>');
+    res.end('{"code":0,"data":{}}');
+  });
+  setEnv(t, { MARKET_BASE: data }); // the page server runs in this process
   const client = await startClient(t, { DATA_BASE: data, DATA_APIKEY: 'k', SERVICES_HEALTH_CACHE_MS: '0' });
   const page = await openPage(t, client.page('shell.html'));
   await page
@@ -79,8 +84,11 @@ test('a server that stays away is told apart from a fault of the client', async 
     .getByText(/^连不上：.*数据服务.*不是客户端故障。$/)
     .waitFor();
   await page.locator('#statText').getByText('网络不可达 · 服务端').waitFor();
+  await page.keyboard.press('Control+4');
+  await page.getByText('应用市场现在连不上，稍后再试。').waitFor();
   away = false;
   await page.locator('#netRetry').click();
+  await page.frameLocator('#frame').getByText('水泵大屏').waitFor();
   await page.locator('#netBanner').waitFor({ state: 'hidden' });
   await page.locator('#statText').getByText('就绪').waitFor();
 });

@@ -40,7 +40,13 @@ watchContentFrame({
     go('settings');
   },
 });
-bindNetBanner({ retry: refreshStatus, settings: () => go('settings') });
+bindNetBanner({
+  retry() {
+    if (shown.loaded === 'market') go('market'); // it may say that it is away
+    void refreshStatus();
+  },
+  settings: () => go('settings'),
+});
 bindShortcuts();
 printFrame($('frame'));
 listenToPages();
