@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import { test } from 'node:test';
-import { API, startMarket } from '#tests/market/market';
+import { API, admin, said, startMarket } from '#tests/market/market';
 import { publish, store } from '#tests/market/versions';
-import { setListing } from '../listings.ts';
+import { fileOf, setListing } from '../listings.ts';
 import { metaPath, updateMeta } from '../store.ts';
 
 test('everybody sees the apps, each with the version that is online', async (t) => {
@@ -64,6 +64,30 @@ test('everybody sees the apps, each with the version that is online', async (t) 
   assert.deepEqual({ ...detail.versions[0], manifest: undefined }, { ...pump.versions[0], manifest: undefined });
   const unknown = await market.get(`${API}/apps/none`);
   assert.deepEqual([unknown.status, unknown.body.error], [404, 'app_not_found']);
+});
+
+test('an app whose only version has to go is suspended by hand, and stays away until a release', async (t) => {
+  const market = await startMarket(t);
+  await publish(market, { publishedAt: '2026-01-01' });
+  const seen = async () => {
+    const { apps } = (await market.get(`${API}/apps`)).body;
+    return [apps[0].publishedVersion, (await market.get('/market/run/pump-a/')).status];
+  };
+  const takeOffline = () => market.send('POST', `${API}/offline`, { appId: 'pump-a', version: '1.0.0' }, admin);
+  assert.deepEqual(await seen(), ['1.0.0', 200]);
+  assert.equal(await said(takeOffline()), '409 release_pinned');
+  const ledger = JSON.parse(fs.readFileSync(fileOf(market.dataRoot), 'utf8'));
+  Object.assign(ledger['pump-a'], { currentVersion: null, state: 'suspended' });
+  fs.writeFileSync(fileOf(market.dataRoot), JSON.stringify(ledger));
+  assert.equal((await takeOffline()).status, 200);
+  assert.deepEqual(await seen(), [null, 410]);
+  await market.restart();
+  assert.deepEqual(await seen(), [null, 410]);
+
+  await publish(market, { version: '1.1.0' });
+  const release = { version: '1.1.0', deploy: false };
+  assert.equal((await market.send('POST', `${API}/apps/pump-a/release`, release, admin)).status, 200);
+  assert.deepEqual(await seen(), ['1.1.0', 200]);
 });
 
 test('what changes is seen at once, whoever changes it', async (t) => {
