@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { admin, PUMP, startData } from '../../services/data/src/data-service.fixture.ts';
+import { modelScript } from '../doubles/model.ts';
 import { serve, setEnv, until } from '../support.ts';
 import { openPage } from './browser.ts';
 import { answers, say, status } from './chat-page.ts';
@@ -40,6 +41,15 @@ test('a held write shows where it is approved, and then reaches the device once'
   await page.reload();
   await answers(page).getByText('等你批准').waitFor();
   assert.equal(await card.count(), 1);
+});
+
+test('a write that a sub-agent asked for shows where it is approved as soon as the turn has ended', async (t) => {
+  const { page: address } = await startStation(t);
+  const page = await openPage(t, address('chat.html?new=1'));
+  const write = { tool: 'device_set_property', input: { deviceCode: PUMP, code: 'APumpStartStopControl', value: 1 } };
+  const member = { description: '启泵', prompt: `启泵 ${modelScript(write, '等你批准')}` };
+  await say(page, '派一个去启动水泵', { tool: 'subagent', input: member }, '派了', '提交了');
+  await page.locator('.approval-card').getByText('来自子智能体 · 启泵').waitFor();
 });
 
 test('the data tab says what there is, and sends a request for more to its approvers', async (t) => {

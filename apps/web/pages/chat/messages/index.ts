@@ -37,7 +37,7 @@ export {
 export { changeRun } from './steps/run-changes.ts';
 export { stepsHtml } from './steps/step-rows.ts';
 export { elapsedText, stepText } from './steps/step-texts.ts';
-export { applyAgentEvent, applyAgents, cancelRunning, mountFromHistory } from './team/chat-team.ts';
+export { applyAgentEvent, applyAgents, cancelRunning, mountFromHistory, showHeldWrites } from './team/chat-team.ts';
 export {
   followAgain,
   goOn,

@@ -22,6 +22,7 @@ import {
   regenerate,
   retry,
   SETUP,
+  showHeldWrites,
   speaksForItself,
 } from '../messages/index.ts';
 import { mountPlanCard } from '../plan/chat-plan.ts';
@@ -91,7 +92,10 @@ function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
   }
   const answer = info.answer || bubble.text;
   if (answer || ok) view.showAnswer(answer || '（后台任务已结束，没有输出）');
-  if (info.agents?.length) applyAgents(bubble, info.agents, { final: true, control: info.team });
+  if (info.agents?.length) {
+    applyAgents(bubble, info.agents, { final: true, control: info.team });
+    void showHeldWrites(bubble, S.sessionId, info.turnId);
+  }
   attachTraceButton(bubble, info.turnId);
   attachChangeRow(bubble, { turnId: info.turnId, count: info.changeCount });
   if (ok) {

@@ -55,6 +55,22 @@ export async function mountFromHistory(bubble: Bubble, { sessionId, turnId, trac
   return agents.length;
 }
 
+const STORED_WITHIN_MS = 10_000;
+const LOOK_AGAIN_MS = 500;
+
+/** Shows the writes that the members of a turn asked for. The gateway knows them once it has stored the turn, after its end. */
+export async function showHeldWrites(bubble: Bubble, sessionId: string, turnId = ''): Promise<void> {
+  for (let waited = 0; sessionId && turnId && waited < STORED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
+    const reply = await turnTeam(sessionId, turnId);
+    const agents = (reply.ok && reply.data?.agents) || [];
+    if (agents.length) {
+      if (mergeTeamApprovals(bubble, agents)) followSoon();
+      return;
+    }
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  }
+}
+
 /** Shows the writes that members asked for among those of the bubble, and gives how many it did not have yet. */
 export function mergeTeamApprovals(bubble: Bubble, members: unknown[]): number {
   return mergeApprovals(bubble, attributedApprovals(members));
