@@ -3,7 +3,7 @@ import path from 'node:path';
 import { breather } from '#common/breather';
 import { resolveInside } from '#common/paths';
 import { runProgram } from './programs.ts';
-import { entriesOf, inputOf, required, type Tool } from './tool.ts';
+import { entriesOf, inputOf, required, type Tool, type Workspace } from './tool.ts';
 
 /**
  * Closes what the confinement leaves open: the one way to reach other programs, and the one to make links, by copying a
@@ -22,13 +22,14 @@ const ENVIRONMENT = ['SystemRoot', 'TZ', 'LANG'];
  * Runs scripts that reach nothing but the workspace: no other folder, no network, no program. So a turn with ordinary
  * access can calculate, draw and try what it wrote.
  */
-export function scriptTool(folder: string, timeoutMs: number): Tool {
+export function scriptTool({ folder, named = folder }: Workspace, timeoutMs: number): Tool {
   return {
     name: 'script',
     description: `在工作区里运行一段 JavaScript（Node.js 的 ES 模块），返回它打印的内容，最长 ${timeoutMs / 1000} 秒。用它计算、画图、检查写好的文件。只能读写工作区里的文件，相对路径从工作区算起；不能联网，不能启动别的程序，只有 Node.js 自带的模块。png 图片可以用 node:zlib 的 deflateSync 和 crc32 直接写出来。给用户的 csv 表格以 \\ufeff 开头，否则 Excel 里的中文是乱码。`,
     input_schema: inputOf({ code: 'JavaScript 代码' }),
     async run(input) {
-      const code = required(input, 'code');
+      // the confinement knows the workspace by one name alone
+      const code = required(input, 'code').replaceAll(named + path.sep, folder + path.sep);
       await refuseWaysOut(folder);
       const args = [
         '--permission',

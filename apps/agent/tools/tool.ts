@@ -48,6 +48,8 @@ export function required(input: ToolInput, name: string): string {
 /** Where the agent works. Without `free` its file tools reach nothing outside, whatever path the model names. */
 export interface Workspace {
   folder: string;
+  /** The same as the user calls it, where a link leads there. */
+  named?: string;
   free: boolean;
   /** Places in it that are none of the agent's business: the program's own, with its keys, and what the system runs. */
   closed: string[];
@@ -56,7 +58,9 @@ export interface Workspace {
 }
 
 export function locate(workspace: Workspace, name: string): string {
-  const file = workspace.free ? path.resolve(workspace.folder, name) : resolveInside(workspace.folder, name);
+  const { folder, named = folder, free } = workspace;
+  const inner = path.isAbsolute(name) && isInside(named, name) ? path.relative(named, name) : name;
+  const file = free ? path.resolve(folder, inner) : resolveInside(folder, inner);
   if (!file) throw new Error(`${name} 在工作区之外，当前权限只能访问工作区内的文件`);
   if (isClosed(workspace, file)) throw new Error(`${name} 是系统或客户端自己的文件，当前权限不能访问`);
   return file;

@@ -26,7 +26,7 @@ export async function openToolbox(profile: Profile, servers: StartedServer[]): P
   if (sandbox && rowConfig(profile, `tool-${shell}`, {})) {
     if (workspace.free) tools.push(terminalTool(workspace.folder, sandbox.timeoutMs));
     else if (workspace.closed.length) failures.push(NO_SCRIPTS);
-    else if (CAN_CONFINE) tools.push(scriptTool(workspace.folder, sandbox.timeoutMs));
+    else if (CAN_CONFINE) tools.push(scriptTool(workspace, sandbox.timeoutMs));
   }
   return { tools: [...tools, ...others], failures, close };
 }
@@ -38,12 +38,13 @@ const NO_SCRIPTS =
 const CAN_CONFINE = process.allowedNodeEnvironmentFlags.has('--allow-net');
 
 function workspaceHere(): Workspace {
-  const { DSH_PERMISSION_MODE, DAVUDOV_CLOSED_FOLDERS = '', DAVUDOV_TMP = '' } = process.env;
+  const { DSH_PERMISSION_MODE, DAVUDOV_CLOSED_FOLDERS = '', DAVUDOV_TMP = '', PWD = '' } = process.env;
   const folder = process.cwd();
   const named = DAVUDOV_CLOSED_FOLDERS.split(path.delimiter).filter(Boolean);
   const home = realPath(folder) ?? folder;
   return {
     folder,
+    named: path.isAbsolute(PWD) && realPath(PWD) === home ? PWD : folder,
     free: DSH_PERMISSION_MODE === 'danger-full-access',
     // one that lies around the workspace closes nothing in it
     closed: named.flatMap((name) => realPath(name) ?? []).filter((closed) => isInside(home, closed)),

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { codeRoot } from '#common';
 import type { TurnEvent } from '#contracts/turns';
 import { type ModelStep, modelScript, startModel } from '#tests/doubles/model';
+import { notOnWindows } from '#tests/support';
 import { runtimeBench } from '../bench.fixture.ts';
 import { askStream } from './ask.ts';
 import type { TurnOptions } from './options.ts';
@@ -67,6 +68,25 @@ test('a message becomes tool calls, a file and an answer, and the next turn goes
   const second = await ask(['记得'], { sessionId: result.sessionId });
   assert.equal(second.result.sessionId, result.sessionId);
   assert.match(JSON.stringify(model.requests.at(-1)!.body.messages), /pump-1 for pumps.*写好了.*记得/);
+});
+
+test('behind a link, files of the workspace go by the name that the user has for it', notOnWindows, async (t) => {
+  const { ask, root, workspace } = await road(t);
+  const disk = path.join(root, '..', 'disk');
+  fs.mkdirSync(disk);
+  fs.symlinkSync(disk, workspace);
+  const file_path = path.join(workspace, 'levels.csv');
+  fs.writeFileSync(file_path, '03-12,1.42');
+  const code = `import fs from 'node:fs'; console.log(fs.readFileSync('${file_path}', 'utf8'))`;
+  const { events } = await ask([
+    [
+      { tool: 'read', input: { file_path } },
+      { tool: 'script', input: { code } },
+    ],
+    '好',
+  ]);
+  const results = events.flatMap((event) => (event.kind === 'tool_result' ? [event.result.trim()] : []));
+  assert.deepEqual(results, ['03-12,1.42', '03-12,1.42']);
 });
 
 test('an answer that is too long is shortened by the model that gave it', async (t) => {

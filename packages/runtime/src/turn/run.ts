@@ -124,7 +124,7 @@ function runToEnd(launch: Launch, cwd: string, output: RunOutput, run: Run): Pro
 function spawnRun({ nodeBin, args, env }: Launch, cwd: string): ChildProcess {
   return spawn(nodeBin, args, {
     cwd,
-    env,
+    env: { ...env, PWD: cwd }, // the one place that still says by which link the user gets there
     stdio: ['ignore', 'pipe', 'pipe', ...(process.platform === 'win32' ? (['ipc'] as const) : [])],
     detached: process.platform !== 'win32', // a group of its own, so that it ends with all that it started
     windowsHide: true,
