@@ -270,3 +270,16 @@ test('apps of one template are told apart, and a card stands still while it is p
   await page.keyboard.press('Escape');
   await page.getByRole('article', { name: /（north）$/ }).waitFor();
 });
+
+test('the templates come later when the gateway was away at first', async (t) => {
+  const { page: address } = await startPlainClient(t);
+  const page = await openPage(t, 'about:blank');
+  await page.clock.install();
+  await page.route('**/apps/templates', (route) => route.abort(), { times: 1 });
+  const missed = page.waitForEvent('requestfailed');
+  await page.goto(address('apps.html'));
+  await missed;
+  assert.equal(await page.getByText('没有内置模板').count(), 0);
+  await page.clock.fastForward(20_000);
+  await button(page, '＋ 水泵监控卡片').waitFor();
+});

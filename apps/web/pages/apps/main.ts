@@ -8,7 +8,7 @@ import { keepUp, loadApps, loadWithUpdates } from './list.ts';
 import { accountLine, loadAccount, loadPublisher, loadSession } from './publish/session.ts';
 import { retrySession } from './publish/submission.ts';
 import { changed, holdWhilePressed, onChange, page } from './state.ts';
-import { loadTemplates, startTemplates } from './templates.ts';
+import { completeTemplates, loadTemplates, startTemplates } from './templates.ts';
 import { zones } from './zones.ts';
 
 const PERIOD_MS = 20_000;
@@ -37,7 +37,10 @@ async function start(): Promise<void> {
     });
   }
   $('reload').addEventListener('click', whileBusy(reload));
-  setInterval(keepUp, PERIOD_MS);
+  setInterval(() => {
+    keepUp();
+    completeTemplates();
+  }, PERIOD_MS);
   await Promise.all([loadPublisher(), loadTemplates(), loadWithUpdates()]);
 }
 

@@ -20,9 +20,14 @@ export function startTemplates(): void {
 }
 
 export async function loadTemplates(): Promise<void> {
-  const { data } = await appTemplates();
-  templates.all = data?.templates ?? templates.all ?? [];
+  const { data, status } = await appTemplates();
+  templates.all = data?.templates ?? templates.all ?? (status ? [] : undefined);
   redraw();
+}
+
+/** Reads what a gateway that was away did not say. */
+export function completeTemplates(): void {
+  if (!templates.all) void loadTemplates();
 }
 
 function draw(): TemplateResult {
