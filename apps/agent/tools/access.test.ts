@@ -4,6 +4,7 @@ import path from 'node:path';
 import { test } from 'node:test';
 import { needs, notOnWindows, tempDir } from '#tests/support';
 import { agentBench } from '../bench.fixture.ts';
+import { scriptTool } from './scripts.ts';
 
 test('file tools stay in the workspace unless the turn has full access', notOnWindows, async (t) => {
   const { run, workspace } = await agentBench(t);
@@ -129,6 +130,8 @@ test('no link leads a script out of the workspace, wherever it is moved', notOnW
     assert.match(await once('console.log(1)'), /^error: .*链接 node_modules\/link 走到工作区之外/, target);
     fs.rmSync(place('node_modules/link'));
   }
+  const starred = { folder: place('da*'), free: false, closed: [], temporary: '' };
+  await assert.rejects(async () => scriptTool(starred, 1000).run({ code: '' }), /路径里有 \*/, 'a name for others too');
 });
 
 test('commands are for bash, and of a long output the end stays too', needs('bash'), async (t) => {

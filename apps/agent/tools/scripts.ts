@@ -48,6 +48,8 @@ export function scriptTool({ folder, named = folder }: Workspace, timeoutMs: num
 
 /** A script follows every link, also one that leads out of the workspace. It can't make any itself. */
 async function refuseWaysOut(folder: string): Promise<void> {
+  // the confinement would take it for any other folder's name that begins alike
+  if (folder.includes('*')) throw new Error('工作区的路径里有 *，所以不能运行脚本；用户可以给这个文件夹换个名字');
   const breathe = breather();
   const folders = [folder];
   for (let inner = folders.pop(); inner; inner = folders.pop()) {
