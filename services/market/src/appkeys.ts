@@ -98,13 +98,13 @@ export function revealKey(dataRoot: string, keyId: string): string | null {
 export function markRevoked(
   dataRoot: string,
   keyId: string,
-  { by = 'market', reason = null }: { by?: string; reason?: string | null } = {},
+  { by = 'market', reason = null, at = null }: { by?: string; reason?: string | null; at?: string | null } = {},
 ): Promise<AppKeyView | null> {
   return vault(dataRoot).change((document) => {
     const record = recordOf(document, keyId);
     if (!record) return null;
     if (record.status !== 'revoked') {
-      const revokedAt = new Date().toISOString();
+      const revokedAt = at ?? new Date().toISOString();
       Object.assign(record, { status: 'revoked', revokedAt, revokeReason: reason, revokedBy: by });
     }
     return viewOf(record);

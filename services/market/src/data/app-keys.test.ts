@@ -134,21 +134,23 @@ test('a key that is revoked at the data service counts as revoked here too, and 
   const approve = async (changed?: object) =>
     (await decide((await file('pump-a', changed)).id, 'approve')).body.keyId as string;
   const keys = [await approve(), await approve({ days: 7 })];
-  const revoke = (keyId: string) => data.send('POST', `/data/v1/keys/${keyId}/revoke`, {}, dataAdmin);
+  const revoke = async (keyId: string) =>
+    (await data.send('POST', `/data/v1/keys/${keyId}/revoke`, {}, dataAdmin)).body.data.revokedAt;
   const standing = async () => {
     const { status, keyId } = (await market.get(`${API}/dev/apps/pump-a/data-key`, developer)).body;
     return [status, keyId];
   };
   const listed = async (status: string) => {
     const { body } = await market.get(`${API}/app-keys?appId=pump-a&status=${status}`, admin);
-    return body.keys.map(({ keyId }: { keyId: string }) => keyId);
+    return body.keys.map((key: { keyId: string; revokedAt: string | null }) => [key.keyId, key.revokedAt]);
   };
-  await revoke(keys[1]!);
-  assert.deepEqual([await listed('active'), await listed('revoked')], [[keys[0]], [keys[1]]]);
+  const first = [keys[1], await revoke(keys[1]!)];
+  assert.deepEqual([await listed('active'), await listed('revoked')], [[[keys[0], null]], [first]]);
   assert.deepEqual(await standing(), ['approved', keys[0]]);
   const next = await approve();
-  await revoke(next);
+  const second = [next, await revoke(next)];
   assert.deepEqual(await standing(), ['approved', keys[0]]);
+  assert.deepEqual(await listed('revoked'), [second, first]);
   await revoke(keys[0]!);
   assert.equal((await standing())[0], 'revoked');
 });

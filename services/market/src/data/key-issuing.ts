@@ -86,8 +86,9 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
     async listAppKeys({ status, ...filter }) {
       const found = await keysAtData(channel, filter);
       const known = new Map(listKeys(dataRoot, filter).map((key) => [key.keyId, key]));
-      for (const { keyId, status } of found ?? []) {
-        if (status === 'revoked' && known.get(keyId)?.status === 'active') await noteRevoked(dataRoot, keyId);
+      for (const { keyId, status, revokedAt } of found ?? []) {
+        const isNews = status === 'revoked' && known.get(keyId)?.status === 'active';
+        if (isNews) await noteRevoked(dataRoot, keyId, revokedAt);
       }
       const own = listKeys(dataRoot, { ...filter, status });
       const others = (found ?? []).filter((key) => !known.has(key.keyId) && (!status || key.status === status));
@@ -99,9 +100,9 @@ export function createAppKeyIssuing(dataRoot: string, channel: DataChannel): App
 }
 
 /** For a key that was revoked at the data service itself. False when the market doesn't keep it, or can't note it. */
-export async function noteRevoked(dataRoot: string, keyId: string): Promise<boolean> {
+export async function noteRevoked(dataRoot: string, keyId: string, at?: string | null): Promise<boolean> {
   try {
-    return (await markRevoked(dataRoot, keyId, { by: 'data-service' })) !== null;
+    return (await markRevoked(dataRoot, keyId, { by: 'data-service', at })) !== null;
   } catch (error) {
     console.error(`[market] KEY ${keyId} 已在数据服务吊销，但 KEY 库未能更新：${describeError(error)}`);
     return false;

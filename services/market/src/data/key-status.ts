@@ -15,6 +15,8 @@ interface KeyStanding {
   /** Only while the key is approved. */
   grant: AppGrantSummary | null;
   warnings: AppKeyWarning[];
+  /** As the data service tells it. */
+  revokedAt?: string | null;
 }
 
 /** The key that speaks for an app, as the market knows it. */
@@ -35,7 +37,8 @@ export async function keyStanding(
   if (candidate.status === 'revoked') return unconfirmed(candidate, 'revoked');
   if (hasExpired(candidate)) return unconfirmed(candidate, 'expired');
   const standing = await confirmed(channel, appId, candidate, newest?.status === 'approved' ? newest.grant : null);
-  const isOver = standing.status === 'revoked' && (await noteRevoked(dataRoot, candidate.keyId));
+  const { status, revokedAt } = standing;
+  const isOver = status === 'revoked' && (await noteRevoked(dataRoot, candidate.keyId, revokedAt));
   return isOver ? keyStanding(dataRoot, channel, appId, newest) : standing; // an earlier key may speak for the app now
 }
 
@@ -93,6 +96,7 @@ function standingOf(found: Partial<KeyValidation>, candidate: Candidate, noted: 
     key: { ...summaryOf(candidate, shown, grant), expiresAt },
     grant: status === 'approved' ? grant : null,
     warnings: [],
+    revokedAt: key?.revokedAt,
   };
 }
 
