@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { MessageStatus, SessionListRow } from '#contracts/sessions';
 import { read, startChat, storedMessages } from '#tests/chat';
 import { modelScript } from '#tests/doubles/model';
-import { tempDir } from '#tests/support';
+import { tempDir, until } from '#tests/support';
 import { closeChatStore, INTERRUPTED_TEXT, openChatStore, PENDING_PREFIX } from '../store/index.ts';
 import { listCutOff } from './cut-off.ts';
 
@@ -52,6 +52,19 @@ for (const backend of ['sqlite', 'jsonl'] as const) {
     assert.equal(await listCutOff(store, { dir, alone: true }), 0);
   });
 }
+
+test('a gateway that is killed leaves what a running turn has done', async (t) => {
+  const { gateway } = await startChat(t);
+  const write = { tool: 'write', input: { file_path: '水泵.md', content: '# 水泵' } };
+  const turn = read(gateway, '/chat/stream', { message: modelScript(write, [{ hang: true }]) });
+  turn.ended.catch(() => {});
+  const { sessionId } = await turn.see('session');
+  const steps = async () =>
+    (await storedMessages(gateway, sessionId))[1]?.trace.map(({ name, status }) => [name, status]);
+  await until('the stored step', async () => (await steps())?.length);
+  await gateway.kill();
+  assert.deepEqual(await steps(), [['write', 'completed']]);
+});
 
 test('an orderly stop keeps what the running turns have said, and the question that still waited', async (t) => {
   const { gateway } = await startChat(t);

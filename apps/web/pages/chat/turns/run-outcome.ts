@@ -94,7 +94,7 @@ function showOutcome(view: RunView, ok: boolean, info: RunInfo): void {
   if (answer || ok) view.showAnswer(answer || '（后台任务已结束，没有输出）');
   if (info.agents?.length) {
     applyAgents(bubble, info.agents, { final: true, control: info.team });
-    void showHeldWrites(bubble, S.sessionId, info.turnId);
+    void showHeldWrites(bubble, { sessionId: S.sessionId, turnId: info.turnId, members: info.agents.length });
   }
   attachTraceButton(bubble, info.turnId);
   attachChangeRow(bubble, { turnId: info.turnId, count: info.changeCount });

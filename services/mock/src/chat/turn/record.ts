@@ -59,18 +59,24 @@ const SAVE_EVERY_MS = 3000;
 /** Of each turn at work, how it is stored when the gateway has to end. */
 const atWork = new Set<() => Promise<unknown>>();
 
-/** Stores the answer while it grows: a gateway that dies takes no more than the last seconds with it. */
+/**
+ * Stores the answer while it grows, and what was done for it: a gateway that dies takes no more than the last seconds with
+ * it, and whoever has ordered a write still sees that it waits for its approver.
+ */
 export function saveAsItGrows(turn: Turn, record: TurnRecord, job: ChatJob): () => void {
-  let saved = '';
+  let saved = { text: '', steps: 0 };
   const save = (patch: MessagePatch) =>
     inStore('进行中', (store) =>
       store.finalizeMessage(record.assistantRowId, { text: storedAnswer(turn, job.text), ...patch }),
     );
   const timer = setInterval(async () => {
-    if (job.text === saved) return;
-    saved = job.text;
+    const { text, timeline } = job;
+    const steps = timeline.filter(({ status }) => status !== 'running').length;
+    if (text === saved.text && steps === saved.steps) return;
+    const news = steps === saved.steps ? {} : { trace: traceForStore(timeline) };
+    saved = { text, steps };
     // Each further try would hold the whole gateway up for as long as it waits for a locked database.
-    if (!(await save({}))) clearInterval(timer);
+    if (!(await save(news))) clearInterval(timer);
   }, SAVE_EVERY_MS);
   const interrupt = () => {
     const end = job.status === 'cancelled' ? 'cancelled' : null;

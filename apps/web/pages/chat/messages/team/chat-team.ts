@@ -58,15 +58,20 @@ export async function mountFromHistory(bubble: Bubble, { sessionId, turnId, trac
 const STORED_WITHIN_MS = 10_000;
 const LOOK_AGAIN_MS = 500;
 
-/** Shows the writes that the members of a turn asked for. The gateway knows them once it has stored the turn, after its end. */
-export async function showHeldWrites(bubble: Bubble, sessionId: string, turnId = ''): Promise<void> {
+interface EndedTurn {
+  sessionId: string;
+  turnId?: string;
+  /** How many members it had. */
+  members: number;
+}
+
+/** Shows the writes that the members of a turn asked for. The gateway knows all once it has stored the turn, after its end. */
+export async function showHeldWrites(bubble: Bubble, { sessionId, turnId, members }: EndedTurn): Promise<void> {
   for (let waited = 0; sessionId && turnId && waited < STORED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
     const reply = await turnTeam(sessionId, turnId);
     const agents = (reply.ok && reply.data?.agents) || [];
-    if (agents.length) {
-      if (mergeTeamApprovals(bubble, agents)) followSoon();
-      return;
-    }
+    if (mergeTeamApprovals(bubble, agents)) followSoon();
+    if (agents.length >= members) return;
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
   }
 }
