@@ -14,7 +14,7 @@ export function owedTo(dataRoot: string, appId: string): { toPrepare: VersionMet
   const metas = readRecords(dataRoot, appId);
   const waiting = metas.filter((meta) => meta.status === 'review' && submittedAt(meta));
   const [last] = waiting.sort(newestFirst(submittedAt));
-  if (last) return { toPrepare: lacksEnvironment(last) ? last : null, toRemove: [] };
+  if (last) return { toPrepare: lacksEnvironment(last, metas) ? last : null, toRemove: [] };
   const isLeft = ({ reviewEnv }: VersionMeta) => reviewEnv?.isOver && !reviewEnv.cleanedAt && !reviewEnv.cleanupError;
   return { toPrepare: null, toRemove: metas.filter(isLeft) };
 }
@@ -24,8 +24,10 @@ export function withoutEnvironment({ reviewEnv }: VersionMeta): Pick<VersionMeta
   return reviewEnv?.envId && !reviewEnvKeep() ? { reviewEnv: { ...reviewEnv, isOver: true } } : {};
 }
 
-function lacksEnvironment({ reviewEnv }: VersionMeta): boolean {
-  if (!reviewEnv || reviewEnv.cleanedAt) return true; // that of an earlier submission
+function lacksEnvironment({ reviewEnv }: VersionMeta, metas: VersionMeta[]): boolean {
+  if (!reviewEnv) return true;
+  // that of an earlier submission, or gone with the decision about another version
+  if (metas.some(({ reviewEnv: one }) => one?.cleanedAt && one.envId === reviewEnv.envId)) return true;
   return reviewEnv.brokenOff !== undefined && reviewEnv.brokenOff < MOST_TRIES;
 }
 

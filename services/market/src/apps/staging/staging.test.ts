@@ -48,8 +48,8 @@ test('an app has one environment for its reviews, which goes with the decision h
   assert.equal((await market.send('POST', ENV, {}, admin)).status, 405);
 });
 
-test('reviewers are told which version runs, whatever was submitted since', async (t) => {
-  const { market, upload, submit, stored } = await startReviews(t);
+test('reviewers are told which version runs, whatever was submitted or decided since', async (t) => {
+  const { market, upload, submit, review, stored } = await startReviews(t);
   await upload();
   await upload({ version: '1.1.0' }, { 'index.html': 'new' });
   for (const version of ['1.1.0', '1.0.0']) {
@@ -58,6 +58,11 @@ test('reviewers are told which version runs, whatever was submitted since', asyn
   }
   const { version, status } = (await market.get(ENV, admin)).body;
   assert.deepEqual([version, status], ['1.0.0', 'running']);
+  await review('reject', { comment: '用新的' });
+  await until('the environment of the other version', async () => {
+    const { version, status } = (await market.get(ENV, admin)).body;
+    return version === '1.1.0' && status === 'running';
+  });
 });
 
 test('a review goes on whatever becomes of its environment', async (t) => {
