@@ -32,6 +32,12 @@ export function isWorkspaceThere(): boolean {
   return fs.existsSync(process.env.DAVUDOV_WORKSPACE || chosenWorkspace() || usualWorkspace());
 }
 
+/** The folder that the user chose, while the agent has to work elsewhere because it isn't there; empty else. */
+export function missingWorkspace(): string {
+  const chosen = process.env.DAVUDOV_WORKSPACE ? '' : chosenWorkspace();
+  return fs.existsSync(chosen) ? '' : chosen;
+}
+
 function chosenWorkspace(): string {
   return textOf(readJson<Record<string, unknown>>(installPath('config', 'workspace.json'), {}, isRecord).path);
 }

@@ -4,6 +4,7 @@ export {
   agentHome,
   ensureFolder,
   isWorkspaceThere,
+  missingWorkspace,
   readWorkspaceDir,
   USER_DATA_APP_DIR,
   userDataRoot,

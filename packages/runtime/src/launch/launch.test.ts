@@ -84,6 +84,16 @@ test('a turn without tools keeps its persona; only a plan turn is told to plan',
   assert.match(persona(ownList), /本轮回复模式：标准/);
 });
 
+test('the model can say that the chosen workspace is away, and that it works in another one', (t) => {
+  const { root, write } = runtimeBench(t, { DAVUDOV_WORKSPACE: undefined });
+  const chosen = path.join(root, '站务');
+  write('config/workspace.json', { path: chosen });
+  const persona = () => JSON.stringify(rowsOf(buildLaunch('x', 'pumps'), 'persona'));
+  assert.ok(persona().includes(`用户选定的工作区 ${JSON.stringify(chosen).slice(1, -1)} 现在打不开`));
+  fs.mkdirSync(chosen);
+  assert.doesNotMatch(persona(), /现在打不开/);
+});
+
 test('when the plugins cannot be put together, one server with every tool stands in', (t) => {
   const { write } = runtimeBench(t, { DAVUDOV_MOCK: 'http://127.0.0.1:9' });
   write('plugins', 'not a folder');

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { codeRoot, describeError, installPath, installRoot, isRecord, readJson, textOf } from '#common';
 import type { BuiltinConfig } from '#contracts/abilities';
-import { gatewayBase } from '#profile';
+import { gatewayBase, missingWorkspace } from '#profile';
 import { readEngineRows } from '../builtin-plugins/agent-rows.ts';
 import { buildBuiltinPatch, writeBuiltinPatch } from '../builtin-plugins/patch.ts';
 import { readBuiltinConfig } from '../builtin-plugins/settings.ts';
@@ -12,7 +12,7 @@ import { selectPlugins } from '../plugins/select.ts';
 import type { TurnOptions } from '../turn/options.ts';
 import { resolveNode } from './agent.ts';
 import type { PatchFiles } from './patch-files.ts';
-import { DELIVERY, PLAN_FIRST } from './persona-sections.ts';
+import { DELIVERY, PLAN_FIRST, workspaceMissing } from './persona-sections.ts';
 import { yamlBlock, yamlText } from './yaml.ts';
 
 export interface TurnPatches {
@@ -122,6 +122,8 @@ function personaRow({ mode, skills, plan }: TurnOptions): string {
   // a session that chose its own plugins chose tools: the reply modes stay those of everybody
   const { active } = selectPlugins({ root, plugins: loadPlugins({ root }).plugins });
   const persona = assemblePersona({ root: codeRoot, plugins: active, mode, skills });
-  const text = [persona, DELIVERY, plan ? PLAN_FIRST : ''].filter(Boolean).join('\n');
+  const missing = missingWorkspace();
+  const sections = [persona, DELIVERY, missing && workspaceMissing(missing), plan ? PLAN_FIRST : ''];
+  const text = sections.filter(Boolean).join('\n');
   return `- id: system-prompt\n  config:\n    personaPrefix: |-\n${yamlBlock(text, 6)}`;
 }

@@ -22,3 +22,9 @@ export const PLAN_FIRST = `
 5. 预期的成果。
 
 最后单独一行写：[计划完]`;
+
+/** Follows when the agent doesn't work where the user thinks: their files are not there, and new ones would be looked for in vain. */
+export const workspaceMissing = (folder: string) => `
+## 工作区不在
+
+用户选定的工作区 ${folder} 现在打不开：文件夹被移走了，或者磁盘没有接上。本轮在另一个文件夹里工作，那里没有用户原来的文件。先把这一点告诉用户：接上磁盘，或者在设置里重新选择工作区。`;
