@@ -38,14 +38,14 @@ async function barriersIn(frame: Frame): Promise<string[]> {
 
 /** Loads the page anew, and gives what a screen reader says of its conversation by itself from then on. */
 export async function listen(page: Page): Promise<() => Promise<string[]>> {
-  await page.addInitScript(noteWhatIsRead);
+  await page.addInitScript(NOTE_WHAT_IS_READ);
   await page.reload();
   return () => page.evaluate<string[]>('read');
 }
 
-function noteWhatIsRead(): void {
-  const read: string[] = [];
-  Reflect.set(globalThis, 'read', read);
+/** As a text: programs that know no page import this file too. */
+const NOTE_WHAT_IS_READ = `{
+  const read = (globalThis.read = []);
   const watcher = new MutationObserver((changes) => {
     for (const { target, addedNodes } of changes) {
       for (const node of target instanceof Text ? [target] : addedNodes) {
@@ -57,4 +57,4 @@ function noteWhatIsRead(): void {
     }
   });
   watcher.observe(document, { subtree: true, childList: true, characterData: true });
-}
+}`;
