@@ -92,7 +92,7 @@ test('connectors read their devices, whatever happens to the others', async (t) 
   await bare.issue('desk', { ttlDays: 2e-5 }); // its end is the end of all that the app was granted
   const over = await until('the grant has ended', async () => {
     const reply = await service.get('/data/v1/connectors/bas-rest/devices', app);
-    return reply.status !== 200 && reply;
+    return reply.status === 200 ? null : reply;
   });
   assert.deepEqual([over.status, over.body.message], [403, '应用的数据授权已经到期或被收回，请重新申请']);
   assert.equal((await service.send('POST', target, { params: {} }, app)).status, 403);
