@@ -35,7 +35,13 @@ test('a question, waiting messages, files and a long draft leave every button in
   const places = await page.evaluate(`[...document.querySelectorAll('.goal-bar, .ask-foot, .queue-head, #send')]
     .map((one) => one.getBoundingClientRect()).map(({ top, bottom }) => top >= 0 && bottom <= innerHeight)`);
   assert.deepEqual(places, [true, true, true, true]);
-  for (const button of [confirm, page.locator('#stop'), page.locator('#send')]) await button.click({ trial: true });
+  const buttons = [confirm, page.locator('#stop'), page.locator('#send')];
+  for (const button of buttons) await button.click({ trial: true });
+
+  await page.setViewportSize({ width: 460, height: 312 }); // the frame of a laptop's window at 200 %
+  for (const button of buttons) await button.click({ trial: true });
+  await page.locator('#skillsBtn').click();
+  await page.getByRole('heading', { name: /^本会话技能/ }).click({ trial: true });
 });
 
 test('the members of a team stand in columns, whatever is known of each', async (t) => {

@@ -28,7 +28,7 @@ export function popup(wrap: HTMLElement, button: HTMLElement, panel: HTMLElement
       refocus();
     },
   };
-  new ResizeObserver(() => keepInWindow(panel)).observe(panel); // what it shows may come later
+  new ResizeObserver(() => keepInside(panel)).observe(panel); // what it shows may come later
   button.addEventListener('click', () => (panel.hidden ? shown.open() : shown.close()));
   // Seen on its way down, so that nothing that keeps its clicks to itself keeps the panel open.
   document.addEventListener('click', ({ target }) => wrap.contains(target as Node) || shown.close(), { capture: true });
@@ -47,9 +47,11 @@ export function popup(wrap: HTMLElement, button: HTMLElement, panel: HTMLElement
   return shown;
 }
 
-function keepInWindow(panel: HTMLElement): void {
+/** In a low window the chat scrolls, and cuts off what reaches out of it. */
+function keepInside(panel: HTMLElement): void {
   panel.style.translate = '';
-  const outside = panel.getBoundingClientRect().right + EDGE - innerWidth;
+  const { right } = (panel.closest('.chat') ?? document.body).getBoundingClientRect();
+  const outside = panel.getBoundingClientRect().right + EDGE - right;
   if (outside > 0) panel.style.translate = `${-outside}px`;
 }
 
