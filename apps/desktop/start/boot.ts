@@ -4,6 +4,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeRoot, holdsWithin, isPortFree, runChild } from '#common';
 import type { Host } from '../host.ts';
+import { DEFAULT_HEALTH_TIMEOUT_MS } from '../updater.ts';
 import { gatewayEnvironment, pagesEnvironment } from './environments.ts';
 
 const PORT_LIMIT_MS = 20_000;
@@ -27,8 +28,10 @@ export async function boot(host: Host): Promise<boolean> {
   children.start('services/mock/src/server.ts', [], gatewayEnvironment(settings));
   children.start('scripts/serve-web.ts', [String(pagesPort)], pagesEnvironment(settings));
   workbench.startDshWeb();
-  const mock = await waitPort(gatewayPort);
-  const web = await waitPort(pagesPort);
+  // A version's first start is its slowest, and whoever installed it waits this long before taking it back.
+  const limitMs = settings.args.includes('--health-token') ? DEFAULT_HEALTH_TIMEOUT_MS : PORT_LIMIT_MS;
+  const mock = await waitPort(gatewayPort, limitMs);
+  const web = await waitPort(pagesPort, limitMs);
   log('mock=', mock, 'web=', web);
   if (mock && web) return true;
   await tellFailure(host, mock, web);
