@@ -10,9 +10,9 @@ type Message = { tab: string; from: string } | { tab: null; to: string };
  * its tab is open elsewhere; where that is so, the copy leaves the messages to the first one.
  */
 export function leaveCopiedQueue(): void {
-  const page = crypto.randomUUID();
+  const page = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
   let tab = tabStore.get(TAB_KEY) ?? page;
-  tabStore.set(TAB_KEY, tab);
+  if (!tabStore.set(TAB_KEY, tab)) return; // a browser that keeps nothing copies nothing
   const waiting = currentQueue().items.map(({ id }) => id);
   const others = new BroadcastChannel(TAB_KEY);
   const tell = (message: Message) => others.postMessage(message);
