@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { isAlive } from '#common';
+import { isAlive, killTree } from '#common';
 import { modelScript } from '#tests/doubles/model';
 import { notOnWindows, until } from '#tests/support';
 import { agentBench, ENTRY, serverRow } from './bench.fixture.ts';
@@ -68,4 +68,18 @@ test('a run that nobody hears, or that can’t begin, leaves nothing behind', no
       }
     });
   }
+});
+
+test('a script ends with the run, also when that is killed', notOnWindows, async (t) => {
+  const { start, workspace } = await agentBench(t);
+  const code = "(await import('node:fs')).writeFileSync('pid', String(process.pid)); for (;;);";
+  const { child } = start([{ tool: 'script', input: { code } }]);
+  const file = path.join(workspace, 'pid');
+  const script = await until(
+    'the script',
+    () => fs.existsSync(file) && Number.parseInt(fs.readFileSync(file, 'utf8'), 10),
+  );
+  t.after(() => isAlive(Number(script)) && process.kill(Number(script), 'SIGKILL'));
+  killTree(child);
+  await until('its end', () => !isAlive(Number(script)));
 });

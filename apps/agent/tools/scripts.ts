@@ -41,7 +41,8 @@ export function scriptTool({ folder, named = folder }: Workspace, timeoutMs: num
         '-',
       ];
       const env = Object.fromEntries(ENVIRONMENT.map((name) => [name, process.env[name]]));
-      return runProgram(process.execPath, args, { cwd: folder, env, timeoutMs, input: code });
+      // whoever ends the agent's group at once leaves it no time to end a script that never would
+      return runProgram(process.execPath, args, { cwd: folder, env, timeoutMs, input: code, inGroup: true });
     },
   };
 }

@@ -20,6 +20,8 @@ export interface ChildOptions {
   /** Ends the child as soon as it writes more than that; the beginning stays. */
   stopAtMax?: boolean;
   signal?: AbortSignal;
+  /** Belongs to the process group of this process, and ends with it. For a program that starts no others. */
+  inGroup?: boolean;
 }
 
 export interface ChildResult {
@@ -41,7 +43,7 @@ export function runChild(command: string, args: string[], options: ChildOptions 
       cwd: options.cwd,
       env: options.env,
       windowsHide: true,
-      detached: process.platform !== 'win32',
+      detached: process.platform !== 'win32' && !options.inGroup,
       stdio: ['pipe', 'pipe', 'pipe'],
     });
     return resultOf(child, options);
