@@ -49,6 +49,12 @@ test('nor what the system runs, though it works in the home folder', (t) => {
   const closed = ['.profile', '.config/autostart/a.desktop', '.ssh/authorized_keys', ...(ofSystem ?? [])];
   const open = ['notes.md', 'Documents/a.csv', 'work/.env', 'work/bin/a.js', 'work/run.cmd'];
   assert.deepEqual([...closed, ...open].filter(isClosed), closed);
+  const ofDisk = ['/proc/self/environ', '/run/user/1000/systemd/user/a.service'];
+  if (process.platform === 'linux')
+    assert.deepEqual(
+      ofDisk.filter((file) => !isClosed(path.relative(home, file))),
+      [],
+    );
   assert.ok(closedFolders().join().length < 10_000, 'a variable takes no more than 32,767 letters on Windows');
 });
 

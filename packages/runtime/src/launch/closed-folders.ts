@@ -43,6 +43,8 @@ export function closedFolders(): string[] {
     ...[agentHome(), userDataRoot()],
     ...AT_HOME.map((name) => path.join(home, name)),
     ...settingsElsewhere(home),
+    // the keys that programs were started with, and what the system runs for a user who is signed in
+    ...(process.platform === 'linux' ? ['/proc', '/run'] : []),
   ];
 }
 
