@@ -73,6 +73,21 @@ test('what waits in a tab goes out once, also when the tab is copied', async (t)
   assert.equal(client.model.requests.length, 3);
 });
 
+test('the same order is no double click for a clock that was put back', async (t) => {
+  const client = await startPlainClient(t);
+  const page = await openPage(t, client.page('chat.html?new=1'));
+  const order = () => say(page, '停止三号泵', '停了');
+  await order();
+  await status(page).getByText('已完成').waitFor();
+  await page.locator('#stop').waitFor({ state: 'hidden' });
+  await page.evaluate(`{
+    const sent = JSON.parse(localStorage.getItem('davudov.lastSend'));
+    localStorage.setItem('davudov.lastSend', JSON.stringify({ ...sent, at: sent.at + 3_600_000 }));
+  }`);
+  await order();
+  await questions(page).nth(1).waitFor();
+});
+
 test('what was being written comes back with its session; new work begins empty', async (t) => {
   const client = await startPlainClient(t);
   const page = await openPage(t, client.page('shell.html'));

@@ -156,7 +156,7 @@ async function dispatch(item: QueueItem): Promise<void> {
 /** The same text sent a moment ago is a double click, not a second question; files of its own make it one. */
 function isDuplicate({ text, attach }: SendPayload): boolean {
   const last = store.getJson<{ text: string; at: number }>(LAST_SEND_KEY);
-  return !attach?.length && last?.text === text && Date.now() - last.at < DUPLICATE_MS;
+  return !attach?.length && last?.text === text && Math.abs(Date.now() - last.at) < DUPLICATE_MS;
 }
 
 let interruptTimer = 0;
