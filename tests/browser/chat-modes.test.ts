@@ -42,17 +42,20 @@ test('a long answer stays whole in the mode that allows it, and the mode stays w
 
 test('a session has plugins of its own until it follows the settings again', async (t) => {
   const client = await startClient(t);
-  const page = await openPage(t, client.page('chat.html?new=1'));
+  const page = await openPage(t, 'about:blank');
   const turns: TurnRequest[] = [];
   page.on('request', (request) => {
     if (request.url().endsWith('/chat/stream')) turns.push(request.postDataJSON());
   });
   const label = page.locator('#sessPlugLabel');
+  await page.route('**/plugins', (route) => route.abort(), { times: 1 }); // the gateway still starts
+  await page.goto(client.page('chat.html?new=1'));
+  await label.getByText('插件 0').waitFor();
+  await page.click('#sessPlugBtn');
   const hint = page.locator('#sessPlugHint');
   const { items } = (await client.gateway.get('/plugins')).body.data;
   const enabled = items.filter((plugin: { enabled: boolean }) => plugin.enabled).map(({ id }: { id: string }) => id);
   await label.getByText(`插件 ${enabled.length}`).waitFor();
-  await page.click('#sessPlugBtn');
   assert.equal(await hint.innerText(), '跟随全局');
   const first = page.locator('#sessPlugList input:checked').first();
   await first.uncheck();

@@ -279,7 +279,6 @@ test('the templates come later when the gateway was away at first', async (t) =>
   const missed = page.waitForEvent('requestfailed');
   await page.goto(address('apps.html'));
   await missed;
-  assert.equal(await page.getByText('没有内置模板').count(), 0);
   await page.clock.fastForward(20_000);
   await button(page, '＋ 水泵监控卡片').waitFor();
 });

@@ -20,14 +20,14 @@ export function startTemplates(): void {
 }
 
 export async function loadTemplates(): Promise<void> {
-  const { data, status } = await appTemplates();
-  templates.all = data?.templates ?? templates.all ?? (status ? [] : undefined);
+  const { data } = await appTemplates();
+  templates.all = data?.templates ?? templates.all ?? [];
   redraw();
 }
 
 /** Reads what a gateway that was away did not say. */
 export function completeTemplates(): void {
-  if (!templates.all) void loadTemplates();
+  if (templates.all?.length === 0) void loadTemplates();
 }
 
 function draw(): TemplateResult {

@@ -67,7 +67,12 @@ export async function initSessionPlugins(): Promise<void> {
   const [wrap, button, panel] = [$('sessPlugWrap'), $('sessPlugBtn'), $('sessPlugPanel')];
   if (wrap && button && panel) popup(wrap, button, panel);
   $('sessPlugReset')?.addEventListener('click', followSettings);
-  const reply = await pluginLibrary();
-  S.allPlugins = reply.data?.items ?? [];
+  button?.addEventListener('click', () => S.allPlugins.length || void loadPlugins()); // the gateway was away at first
+  await loadPlugins();
+}
+
+async function loadPlugins(): Promise<void> {
+  const { data } = await pluginLibrary();
+  S.allPlugins = data?.items ?? [];
   renderSessionPlugins();
 }
