@@ -112,3 +112,28 @@ test('another host joins, runs an app and is out of reach in the middle of a rel
   const { appVersion, status: state } = (await service.ask('GET', `/env/vms/${vm.id}`)).body.data;
   assert.deepEqual([appVersion, state, there.emptied()], ['1.0.0', 'running', []]);
 });
+
+test('an app of another host is as its record says after the engine there was away', async (t) => {
+  const there = await installDocker(t);
+  const far = { ...HOST, id: 'far', executable: true };
+  const env = { ...(await installDocker(t)).env, ENV_AGENT_TOKEN: TOKEN, ENV_HOSTS: JSON.stringify([HOST, far]) };
+  const service = await startEnvironments(t, env);
+  const folder = tempDir(t);
+  const settings = { DAVUDOV_INSTALL_DIR: folder, ENV_POLL_MS: '50', ENV_BASE: service.url, ENV_AGENT_TOKEN: TOKEN };
+  t.after(startProgram(AGENT, { ...settings, ...there.env, HOST_ID: 'far' }, folder).kill);
+  await until('the host reports', async () => (await service.ask('GET', '/env/hosts')).body.data.hosts[1].online);
+  const { id } = await service.create({ appId: 'pump', hostId: 'far' });
+  const release = async (version: string) => {
+    const { body } = await service.ask('POST', `/env/vms/${id}/release`, { version, artifact: packApp(t, version) });
+    return body.message;
+  };
+  assert.equal(await release('1.0.0'), 'success');
+
+  there.stopEngine();
+  assert.equal(await release('2.0.0'), '发布失败于「部署」，未回滚');
+  there.startEngine();
+  await until('the way back', async () => (await service.ask('GET', '/env/releases')).body.data.releases[0].rolledBack);
+  const { status, appVersion } = (await service.ask('GET', `/env/vms/${id}`)).body.data;
+  assert.deepEqual([status, appVersion, there.emptied()], ['running', '1.0.0', []]);
+  assert.equal((await service.ask('GET', '/apps/pump/api/')).body.says, '1.0.0');
+});

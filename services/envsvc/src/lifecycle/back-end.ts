@@ -2,6 +2,7 @@ import { describeError, newId } from '#common';
 import type { BootedService, Deployed } from '#contracts/environment-agents';
 import type { DeployPayload } from '#contracts/environment-releases';
 import type { VmRecord, VmSnapshot } from '#contracts/environments';
+import { isEngineAway } from '../adapters/engine.ts';
 import { Unanswered } from '../hosts/jobs.ts';
 import type { Parts } from '../parts.ts';
 
@@ -34,7 +35,8 @@ function noteRunning(vm: VmRecord, { port, pid, containerId }: Partial<BootedSer
  * finds them again goes on from there.
  */
 export async function isLeftOpen(parts: Parts, vm: VmRecord, error: unknown): Promise<boolean> {
-  return (error instanceof Unanswered && error.agentGone) || !(await parts.dispatch.isThere(vm));
+  const wasAway = isEngineAway(error) || (error instanceof Unanswered && error.agentGone);
+  return wasAway || !(await parts.dispatch.isThere(vm));
 }
 
 /** Starts again what the record says, after something else has come to nothing. Where that fails too, the record says so. */

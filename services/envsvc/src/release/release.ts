@@ -97,9 +97,8 @@ export async function endUnfinished(parts: Parts, vmId: string): Promise<void> {
   const end = await wayBack(parts, vm, note, log);
   if (end === 'open') return;
   const rolledBack = end === 'back';
-  console.warn(
-    `[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${rolledBack ? '已回到原版本' : '原版本没能起来'}`,
-  );
+  const outcome = rolledBack ? '已回到原版本' : `原版本没能起来：${log.steps.at(-1)?.error}`;
+  console.warn(`[envsvc] 环境 ${vmId} 的发布 ${release.version} 中断过，${outcome}`);
   if (!told || rolledBack) {
     releases.append({ ...release, at: new Date().toISOString(), rolledBack, steps: log.steps });
   }
