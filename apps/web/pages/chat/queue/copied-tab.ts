@@ -16,7 +16,11 @@ export function leaveCopiedQueue(): void {
   const waiting = currentQueue().items.map(({ id }) => id);
   const others = new BroadcastChannel(TAB_KEY);
   const tell = (message: Message) => others.postMessage(message);
+  let isLeft = false; // the page that follows in this tab may begin before this one has ended
+  window.addEventListener('pagehide', () => (isLeft = true));
+  window.addEventListener('pageshow', () => (isLeft = false));
   others.onmessage = ({ data }: MessageEvent<Message>) => {
+    if (isLeft) return;
     if (data.tab === tab) return tell({ tab: null, to: data.from });
     if (data.tab !== null || data.to !== page || tab === page) return;
     tab = page;
