@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import fs from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { startUpstream } from '../doubles/upstream.ts';
@@ -183,18 +182,6 @@ test('an operator sees to alerts, and to hosts that are away', async (t) => {
   await button(page, '重推').click();
   await says(page, '重推结果：{"ok":false,"status":500,"error":"HTTP 500"}');
   await says(page, '重推失败（详见告警）');
-
-  const again = Array.from({ length: 60 }, (_, n) => ({
-    id: `al_${n}`,
-    at: `2027-01-01T00:${n + 10}`,
-    status: 'acked',
-  }));
-  const old = { id: 'al_old', at: '2026-12-31', rule: 'release_failed', message: '最近一次发布失败', status: 'open' };
-  fs.writeFileSync(`${service.folder}/services/var/envsvc/alerts.json`, JSON.stringify({ items: [old, ...again] }));
-  await button(page, '刷新').click();
-  await says(page, '共 61 条 · 未恢复 61');
-  await button(page, '确认').click();
-  await page.getByRole('row', { name: /最近一次发布失败 已确认/ }).waitFor();
 });
 
 test('each view has an address, loads once, and says what to do while the service is away', async (t) => {

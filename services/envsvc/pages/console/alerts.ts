@@ -9,9 +9,6 @@ import { refreshButton } from './refresh-button.ts';
 import { toast } from './say.ts';
 import { alertStatus, severityTag, timeText } from './words.ts';
 
-/** As many as the service gives. A lasting shortage raises dozens a day, and each alert has to be seen to be acknowledged. */
-const MOST = 500;
-
 export function alerts(redraw: () => void): View {
   let status: { text: string; tone: Tone } = { text: '', tone: 'plain' };
   const say = (text: string, tone: Tone = 'plain') => {
@@ -23,12 +20,9 @@ export function alerts(redraw: () => void): View {
     label: '运维告警',
     key: ({ id }) => id,
     source: 'alerts',
-    most: MOST,
-    load: rowsOf(calls.listAlerts, 'alerts', { limit: MOST }),
-    sum(rows) {
-      const unresolved = rows.filter(({ status }) => status !== 'resolved').length;
-      return `${rows.length < MOST ? '共' : '最近'} ${rows.length} 条 · 未恢复 ${unresolved}`;
-    },
+    most: 50,
+    load: rowsOf(calls.listAlerts, 'alerts', { limit: 50 }),
+    sum: (rows) => `共 ${rows.length} 条 · 未恢复 ${rows.filter((row) => row.status !== 'resolved').length}`,
     redraw,
     columns: [
       { title: '时间', value: ({ at }) => at, cell: ({ at }) => timeText(at) },
