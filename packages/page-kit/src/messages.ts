@@ -57,8 +57,10 @@ export function onMessage<Type extends ShellMessage['type']>(
   type: Type,
   heard: (message: Unchecked<Extract<ShellMessage, { type: Type }>>) => void,
 ): void {
-  window.addEventListener('message', ({ data, source }) => {
-    if (data?.type === type && isNeighbour(source)) heard(data);
+  window.addEventListener('message', ({ data, source, origin }) => {
+    // whoever clicks on a notice hears from a page that may be gone by then
+    const isOwn = source === null && origin === location.origin;
+    if (data?.type === type && (isOwn || isNeighbour(source))) heard(data);
   });
 }
 
