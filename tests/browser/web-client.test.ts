@@ -32,6 +32,9 @@ async function ask(chat: Page | Frame, text: string): Promise<void> {
 /** Who said what, as the conversation shows it. */
 const said = (chat: Page | Frame) => chat.locator('.bubble > .text').allInnerTexts();
 
+/** Where the conversation shows a text. For a moment it stands elsewhere too, for those who listen. */
+const inBubble = (chat: Page | Frame, text: string | RegExp) => chat.locator('.bubble').getByText(text);
+
 test('a conversation is there again after a restart, and goes on', async (t) => {
   const web = await startWebClient(t, { WEB_AUTH_TOKEN: TOKEN });
   const page = await openPage(t, entry(web));
@@ -39,7 +42,7 @@ test('a conversation is there again after a restart, and goes on', async (t) => 
   const chat = await framed(page, 'web-chat.html');
   await chat.getByText('还没有会话，点右上角 ＋ 新建').waitFor();
   await ask(chat, '一号泵 <b>在运行</b>吗？');
-  await chat.getByText('你说：一号泵 <b>在运行</b>吗？').waitFor();
+  await inBubble(chat, '你说：一号泵 <b>在运行</b>吗？').waitFor();
   web.model.next.push({ status: 503, body: { error: { message: '模型忙' } } });
   await ask(chat, '那二号呢？');
   await chat.getByText('这一条没成功：模型忙').waitFor();
@@ -49,7 +52,7 @@ test('a conversation is there again after a restart, and goes on', async (t) => 
   const again = await framed(page, 'web-chat.html');
   await again.getByText('Tarnello · 这一条没成功').waitFor();
   await button(again, '重试这一条').click();
-  await again.getByText('你说：那二号呢？').waitFor();
+  await inBubble(again, '你说：那二号呢？').waitFor();
   assert.deepEqual(await said(again), [
     ...['一号泵 <b>在运行</b>吗？', '你说：一号泵 <b>在运行</b>吗？'],
     ...['那二号呢？', '你说：那二号呢？'],
@@ -61,7 +64,7 @@ test('a conversation is there again after a restart, and goes on', async (t) => 
   for (const frame of page.frames()) assert.ok(!(await frame.content()).includes(TOKEN));
   await button(again, '新建会话').click();
   await again.getByRole('button', { name: /^查故障原因/ }).click();
-  await again.getByText(/^你说：潜污泵频繁启停/).waitFor();
+  await inBubble(again, /^你说：潜污泵频繁启停/).waitFor();
 
   await page.getByRole('link', { name: '退出' }).click();
   await page.getByText('访问令牌不正确').waitFor();
@@ -95,13 +98,13 @@ test('conversations are found, named and deleted by keyboard', async (t) => {
   }
   const page = await openPage(t, `${web.url}/web-chat.html`);
   const titles = () => page.locator('.session .cut:first-child').allInnerTexts();
-  await page.getByText('你说：风机').waitFor();
+  await inBubble(page, '你说：风机').waitFor();
   await page.getByPlaceholder('搜索会话…').fill('pump');
   await page.getByText('风机', { exact: true }).first().waitFor();
   assert.deepEqual(await titles(), ['Pump 一号']);
   await page.getByPlaceholder('搜索会话…').press('Tab');
   await page.keyboard.press('Enter');
-  await page.getByText('你说：Pump 一号').waitFor();
+  await inBubble(page, '你说：Pump 一号').waitFor();
 
   await page.getByPlaceholder('搜索会话…').fill('');
   await page.getByRole('button', { name: /^Pump 一号/ }).focus();
@@ -142,7 +145,7 @@ test('an answer stays with its conversation, however slow it is', async (t) => {
   await page.getByLabel('问题').fill('下一个问题');
   await page.getByLabel('问题').press('Control+Enter');
   gate.resolve();
-  await page.getByText('你说：慢慢来').waitFor();
+  await inBubble(page, '你说：慢慢来').waitFor();
   assert.deepEqual(await said(page), ['慢慢来', '你说：慢慢来']);
   assert.equal(await page.getByLabel('问题').inputValue(), '下一个问题');
   assert.equal((await web.get('/web/sessions')).body.data.sessions.length, 2);
@@ -169,7 +172,7 @@ test('only the last question can be asked again, also one that nobody answers an
   await ask(page, '一号泵呢？');
   await again.waitFor();
   await ask(page, '二号泵呢？');
-  await page.getByText('你说：二号泵呢？').waitFor();
+  await inBubble(page, '你说：二号泵呢？').waitFor();
   assert.equal(await again.count(), 0);
 
   web.model.next.push({ after: new Promise(() => {}) });
@@ -180,7 +183,7 @@ test('only the last question can be asked again, also one that nobody answers an
   await page.reload();
   await page.getByText('（没有拿到回复）').waitFor();
   await again.click();
-  await page.getByText('你说：三号泵呢？').waitFor();
+  await inBubble(page, '你说：三号泵呢？').waitFor();
   assert.deepEqual(await said(page), [
     ...['一号泵呢？', '模型忙', '二号泵呢？', '你说：二号泵呢？', '三号泵呢？', '你说：三号泵呢？'],
   ]);
@@ -192,7 +195,7 @@ test('an answer that couldn’t be kept says so', async (t) => {
   const read = await listen(page);
   await ask(page, '一号泵呢？');
   const unkept = '这条回答没能存到服务端，重新打开会话后就看不到了。';
-  await page.getByText(unkept).first().waitFor();
+  await inBubble(page, unkept).waitFor();
   await until('the answer to be read', async () => (await read()).length > 0);
   assert.deepEqual(await read(), [`你说：一号泵呢？\n${unkept}`]);
 });
@@ -288,5 +291,5 @@ test('a service that is away is named where its data would be', async (t) => {
   await button(page, '新工作').click();
   const chat = await framed(page, 'web-chat.html');
   await ask(chat, '还在吗？');
-  await chat.getByText('你说：还在吗？').waitFor();
+  await inBubble(chat, '你说：还在吗？').waitFor();
 });
