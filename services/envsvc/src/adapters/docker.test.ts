@@ -91,3 +91,12 @@ test('without the engine nothing is available', async (t) => {
     error: 'docker_cli_missing',
   });
 });
+
+test('an engine that comes back in the middle of a start was away', async (t) => {
+  const bin = tempDir(t);
+  const script = `#!/bin/sh\n[ "$1" = rm ] && echo 'Cannot connect to the Docker daemon' >&2 || echo Conflict >&2\nexit 1\n`;
+  fs.writeFileSync(path.join(bin, 'docker'), script, { mode: 0o755 });
+  setEnv(t, { PATH: `${bin}${path.delimiter}${process.env.PATH}` });
+  const driver = loadDriver({ ENV_DRIVER: 'docker', ENV_DOCKER_ROOT: tempDir(t) }, '');
+  await assert.rejects(async () => driver.bootService(record('vm_1'), ''), /Cannot connect/);
+});

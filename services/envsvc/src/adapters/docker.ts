@@ -7,7 +7,7 @@ import { isValidAppId } from '#contracts/manifest';
 import { extractVapp, isPackage } from '../artifact-unpack.ts';
 import { appFolder, copyFolder } from './app-folder.ts';
 import { FIRST_VERSION } from './config.ts';
-import { docker, lastWords } from './engine.ts';
+import { docker, isEngineAway, lastWords } from './engine.ts';
 import { healthUrl } from './health.ts';
 import { findFreePort } from './ports.ts';
 
@@ -33,7 +33,7 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
 
   /** Runs what lies in the environment's folder. */
   async function run(vm: VmRecord, takenPorts: number[] = []): Promise<BootedService> {
-    await discard(vm);
+    await makeRoom(vm);
     const folder = folderOf(vm);
     folder.prepare();
     const port = vm.port || (await findFreePort(portBase, 500, takenPorts));
@@ -56,7 +56,7 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
         await folderOf(vm).restore();
         return run(vm, takenPorts);
       }
-      await discard(vm);
+      await makeRoom(vm);
       await docker(['run', '-d', ...shareOf(vm), image, 'sh', '-c', 'sleep infinity'], RUN_MS);
       return { port: vm.port ?? null, containerId: await idOf(vm) };
     },
@@ -99,6 +99,13 @@ export function containerDriver(settings: ContainerSettings): HostAdapter {
 
 const nameOf = (vm: VmRecord) => `davudov-vm-${vm.id}`;
 const idOf = async (vm: VmRecord) => (await docker(['inspect', '--format', '{{.Id}}', nameOf(vm)])).slice(0, 12);
+
+/** For a new container. An engine that comes back only after this was asked brings the old one along. */
+async function makeRoom(vm: VmRecord): Promise<void> {
+  await docker(['rm', '-f', nameOf(vm)], 20_000).catch((error) => {
+    if (isEngineAway(error)) throw error;
+  });
+}
 
 async function discard(vm: VmRecord, timeoutMs = 20_000): Promise<void> {
   await docker(['rm', '-f', nameOf(vm)], timeoutMs).catch(() => {});
