@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import fs from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { runChild } from '#common';
+import { codeRoot, runChild } from '#common';
 import { needs, setEnv, tempDir } from '#tests/support';
 import type { InstallRequest } from '../update-install/request.ts';
 import { type InstallSteps, usualSteps } from '../update-install/steps.ts';
@@ -15,7 +15,8 @@ const OLD = ['config', 'dsh-home', 'old.js', 'var', 'version.json'];
 test('a version that comes up stays, and takes nothing of the user away', async (t) => {
   const client = installation(t);
   client.write('updates/downloads/setup-1.0.9.exe', '');
-  for (const id of ['added', 'device-read', 'device-write']) {
+  const shipped = fs.readdirSync(path.join(codeRoot, 'plugins')); // the next version may lack any of them
+  for (const id of ['added', ...shipped]) {
     client.write(`install/resources/app/plugins/${id}/manifest.json`, '{}');
   }
   client.write('install/resources/app/plugins/added/notes/today.txt', '');
